@@ -1,0 +1,67 @@
+# How every part of the project is compiled and linked.
+
+set(CMAKE_CXX_STANDARD 23)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_C_STANDARD 11)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+add_compile_options(-Wall -Wextra -Wpedantic -Werror -fno-strict-aliasing)
+add_compile_definitions(_GNU_SOURCE)
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(OpenSSL 3.5 REQUIRED)
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+# libcurl and gRPC must load the same OpenSSL as our own code. Only an RPATH covers them: a RUNPATH, the
+# linker's default, holds for direct dependencies alone, and they would bring in the system's older version.
+if(TELLUN_OPENSSL_ROOT)
+  get_filename_component(openssl_library_folder ${OPENSSL_SSL_LIBRARY} DIRECTORY)
+  add_link_options(-Wl,--disable-new-dtags,-rpath,${openssl_library_folder})
+endif()
+
+function(tellun_sources variable)
+  file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp ${CMAKE_CURRENT_SOURCE_DIR}/*.c)
+  # A folder below with a CMakeLists.txt of its own is a module of its own.
+  file(GLOB_RECURSE nested CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
+  foreach(list_file ${nested})
+    get_filename_component(folder ${list_file} DIRECTORY)
+    string(REGEX REPLACE "([][+.*()^])" "\\\\\\1" folder_pattern ${folder})
+    list(FILTER found EXCLUDE REGEX "^${folder_pattern}/")
+  endforeach()
+  set(${variable} ${found} PARENT_SCOPE)
+endfunction()
+
+# tellun_module(NAME [libraries…]): all sources of this folder as the static library tellun_NAME.
+function(tellun_module name)
+  tellun_sources(sources)
+  if(sources)
+    add_library(tellun_${name} STATIC ${sources})
+    target_include_directories(tellun_${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
+    target_link_libraries(tellun_${name} PUBLIC ${ARGN})
+  else()
+    add_library(tellun_${name} INTERFACE)
+    target_include_directories(tellun_${name} INTERFACE ${CMAKE_SOURCE_DIR}/src)
+    target_link_libraries(tellun_${name} INTERFACE ${ARGN})
+  endif()
+endfunction()
+
+# tellun_test(NAME [libraries…]): all sources of this folder as the test program test_NAME.
+function(tellun_test name)
+  tellun_sources(sources)
+  add_executable(test_${name} ${sources})
+  target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR}/tests)
+  target_link_libraries(test_${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
+  gtest_discover_tests(test_${name} DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 120)
+endfunction()
+
+# Adds every folder below this one that has a CMakeLists.txt.
+function(tellun_subdirectories)
+  file(GLOB lists CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
+  foreach(list_file ${lists})
+    get_filename_component(folder ${list_file} DIRECTORY)
+    add_subdirectory(${folder})
+  endforeach()
+endfunction()

@@ -1,0 +1,153 @@
+#include "coding/Json.h"
+
+#include "coding/Text.h"
+
+#include <cmath>
+
+namespace coding {
+
+using platform::fail;
+using Kind = DecodingError::Kind;
+
+std::string Path::text() const {
+    if (!parent) return "";
+    std::string text = parent->text();
+    if (key.empty()) return text + "[" + std::to_string(index) + "]";
+    if (!text.empty()) text += '.';
+    return text.append(key);
+}
+
+Error decodingError(Kind kind, const Path& path, std::string description) {
+    std::string where = path.text();
+    std::string text = (where.empty() ? "" : where + ": ") + description;
+    return Error::with(DecodingError{kind, std::move(where), std::move(description)}, std::move(text));
+}
+
+Error wrongKind(const Path& path, std::string_view expected, const Json& found) {
+    std::string text = "expected " + std::string(expected) + ", found ";
+    text += found.is_null() ? "null" : found.type_name();
+    return decodingError(found.is_null() ? Kind::valueNotFound : Kind::typeMismatch, path, std::move(text));
+}
+
+const Json* fieldOf(const Json& object, std::string_view key, bool isOptional, const Path& path,
+                    std::optional<Error>& error) {
+    auto found = object.find(key);
+    if (found == object.end()) {
+        if (!isOptional) error = decodingError(Kind::keyNotFound, Path{&path, key}, "missing");
+        return nullptr;
+    }
+    if (isOptional && found->is_null()) return nullptr;
+    return &*found;
+}
+
+std::string textOf(const Json& json, Style style) {
+    return json.dump(style == Style::pretty ? 2 : -1, ' ', false, Json::error_handler_t::replace);
+}
+
+Result<Json> parse(std::string_view text) {
+    // Nesting is checked first, on the text: the parser itself keeps its state on the heap, but what reads
+    // and destroys the document recurses.
+    int depth = 0;
+    bool inText = false;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        char c = text[i];
+        if (inText) {
+            if (c == '\\') ++i;
+            inText = c != '"';
+        } else if (c == '"') {
+            inText = true;
+        } else if (c == '{' || c == '[') {
+            if (++depth > 500) return fail(decodingError(Kind::dataCorrupted, {}, "nested too deeply"));
+        } else if (c == '}' || c == ']') {
+            --depth;
+        }
+    }
+    try {
+        return Json::parse(text);
+    } catch (const Json::exception& error) {
+        return fail(decodingError(Kind::dataCorrupted, {}, std::string("not valid JSON: ") + error.what()));
+    }
+}
+
+Result<bool> Codec<bool>::decode(const Json& json, const Path& path) {
+    if (!json.is_boolean()) return fail(wrongKind(path, "a Boolean", json));
+    return json.get<bool>();
+}
+
+Result<std::string> Codec<std::string>::decode(const Json& json, const Path& path) {
+    if (!json.is_string()) return fail(wrongKind(path, "a text", json));
+    return json.get_ref<const std::string&>();
+}
+
+Json Codec<double>::encode(double value) {
+    // A whole number is written without a fraction.
+    if (std::trunc(value) == value && std::abs(value) < 9e15) return static_cast<std::int64_t>(value);
+    return value;
+}
+
+Result<double> Codec<double>::decode(const Json& json, const Path& path) {
+    if (!json.is_number()) return fail(wrongKind(path, "a number", json));
+    return json.get<double>();
+}
+
+Result<platform::Date> Codec<platform::Date>::decode(const Json& json, const Path& path) {
+    Result<double> seconds = Codec<double>::decode(json, path);
+    if (!seconds) return fail(seconds.error());
+    return platform::Date::fromReference(*seconds);
+}
+
+Json Codec<platform::Bytes>::encode(const platform::Bytes& bytes) { return base64(bytes); }
+
+Result<platform::Bytes> Codec<platform::Bytes>::decode(const Json& json, const Path& path) {
+    Result<std::string> text = Codec<std::string>::decode(json, path);
+    if (!text) return fail(text.error());
+    if (auto bytes = fromBase64(*text)) return std::move(*bytes);
+    return fail(decodingError(Kind::dataCorrupted, path, "not valid Base64"));
+}
+
+namespace {
+
+/// The value as a whole number: its sign and its magnitude.
+struct Whole {
+    bool negative;
+    std::uint64_t magnitude;
+};
+
+Result<Whole> wholeNumber(const Json& json, const Path& path) {
+    if (json.is_number_unsigned()) return Whole{false, json.get<std::uint64_t>()};
+    if (json.is_number_integer()) {
+        auto value = json.get<std::int64_t>();
+        return Whole{value < 0, value < 0 ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value)};
+    }
+    if (!json.is_number()) return fail(wrongKind(path, "a number", json));
+    double value = json.get<double>();
+    if (std::trunc(value) != value || std::abs(value) >= 0x1p63)
+        return fail(decodingError(Kind::dataCorrupted, path, textOf(json) + " is not a whole number that fits"));
+    return Whole{value < 0, static_cast<std::uint64_t>(std::abs(value))};
+}
+
+Error outOfRange(const Json& json, const Path& path) {
+    return decodingError(Kind::dataCorrupted, path, textOf(json) + " does not fit");
+}
+
+} // namespace
+
+Result<std::int64_t> decodeSigned(const Json& json, const Path& path, std::int64_t lowest, std::int64_t highest) {
+    Result<Whole> whole = wholeNumber(json, path);
+    if (!whole) return fail(whole.error());
+    if (whole->negative) {
+        if (whole->magnitude > 0 - static_cast<std::uint64_t>(lowest)) return fail(outOfRange(json, path));
+        return static_cast<std::int64_t>(0 - whole->magnitude);
+    }
+    if (whole->magnitude > static_cast<std::uint64_t>(highest)) return fail(outOfRange(json, path));
+    return static_cast<std::int64_t>(whole->magnitude);
+}
+
+Result<std::uint64_t> decodeUnsigned(const Json& json, const Path& path, std::uint64_t highest) {
+    Result<Whole> whole = wholeNumber(json, path);
+    if (!whole) return fail(whole.error());
+    if ((whole->negative && whole->magnitude) || whole->magnitude > highest) return fail(outOfRange(json, path));
+    return whole->magnitude;
+}
+
+} // namespace coding

@@ -1,0 +1,285 @@
+#pragma once
+// Reads and writes JSON for records, enumerations, messages and plain values.
+//
+// Reading is strict: a missing required key, null in its place, or a value of the wrong kind fails the whole
+// value, with a DecodingError inside the Error; unknown keys are ignored. A Boolean is no number, and an
+// integer must be whole and fit its type. Writing leaves out absent optional values.
+//
+// Dates are seconds since 2001-01-01 UTC, bytes padded Base64, UUIDs upper-case text.
+
+#include "coding/Enum.h"
+#include "platform/Bytes.h"
+#include "platform/Clock.h"
+#include "platform/Error.h"
+
+#include <map>
+#include <nlohmann/json.hpp>
+#include <variant>
+
+namespace coding {
+
+using platform::Error;
+using platform::Result;
+
+struct DecodingError {
+    enum class Kind { keyNotFound, valueNotFound, typeMismatch, dataCorrupted };
+    Kind kind;
+    std::string path; // "servers[2].host"; "" for the whole value
+    std::string description;
+};
+
+/// Where in the document a value stands; only looked at when something fails.
+struct Path {
+    const Path* parent = nullptr;
+    std::string_view key{};
+    std::size_t index = 0;
+    std::string text() const;
+};
+Error decodingError(DecodingError::Kind kind, const Path& path, std::string description);
+
+/// How a type is coded. Specialise it for a type with rules of its own; records, listed enumerations and
+/// variants of cases need nothing.
+///     static Json encode(const T&);
+///     static Result<T> decode(const Json&, const Path&);
+template <class T>
+struct Codec;
+
+template <class T>
+Json encode(const T& value) {
+    return Codec<T>::encode(value);
+}
+template <class T>
+Result<T> decode(const Json& json, const Path& path = {}) {
+    return Codec<T>::decode(json, path);
+}
+
+/// "expected an object, found null"
+Error wrongKind(const Path& path, std::string_view expected, const Json& found);
+/// The value under `key`; null when it is absent, with `error` set when it is required.
+const Json* fieldOf(const Json& object, std::string_view key, bool isOptional, const Path& path,
+                    std::optional<Error>& error);
+
+enum class Style { compact, pretty };
+
+/// Text of a JSON value. Bytes that are no UTF-8 are replaced, never refused.
+std::string textOf(const Json& json, Style style = Style::compact);
+Result<Json> parse(std::string_view text);
+
+template <class T>
+std::string toJson(const T& value, Style style = Style::compact) {
+    return textOf(encode(value), style);
+}
+template <class T>
+Result<T> fromJson(std::string_view text) {
+    Result<Json> json = parse(text);
+    if (!json) return platform::fail(json.error());
+    return decode<T>(*json);
+}
+
+// MARK: plain values
+
+template <>
+struct Codec<bool> {
+    static Json encode(bool value) { return value; }
+    static Result<bool> decode(const Json&, const Path&);
+};
+template <>
+struct Codec<std::string> {
+    static Json encode(const std::string& value) { return value; }
+    static Result<std::string> decode(const Json&, const Path&);
+};
+template <>
+struct Codec<double> {
+    static Json encode(double value);
+    static Result<double> decode(const Json&, const Path&);
+};
+template <>
+struct Codec<platform::Date> {
+    static Json encode(platform::Date value) { return Codec<double>::encode(value.secondsSinceReference()); }
+    static Result<platform::Date> decode(const Json&, const Path&);
+};
+template <>
+struct Codec<platform::Bytes> {
+    static Json encode(const platform::Bytes&);
+    static Result<platform::Bytes> decode(const Json&, const Path&);
+};
+template <>
+struct Codec<Json> {
+    static Json encode(const Json& value) { return value; }
+    static Result<Json> decode(const Json& json, const Path&) { return json; }
+};
+
+Result<std::int64_t> decodeSigned(const Json&, const Path&, std::int64_t lowest, std::int64_t highest);
+Result<std::uint64_t> decodeUnsigned(const Json&, const Path&, std::uint64_t highest);
+
+template <std::integral T>
+struct Codec<T> {
+    static Json encode(T value) { return value; }
+    static Result<T> decode(const Json& json, const Path& path) {
+        using Limits = std::numeric_limits<T>;
+        auto value = [&] {
+            if constexpr (std::is_signed_v<T>)
+                return decodeSigned(json, path, Limits::min(), Limits::max());
+            else
+                return decodeUnsigned(json, path, Limits::max());
+        }();
+        if (!value) return platform::fail(value.error());
+        return static_cast<T>(*value);
+    }
+};
+
+// MARK: enumerations and containers
+
+template <ListedEnum E>
+struct Codec<E> {
+    using Raw = std::conditional_t<std::is_integral_v<RawValue<E>>, RawValue<E>, std::string>;
+    static Json encode(E value) { return Raw(rawValue(value)); }
+    static Result<E> decode(const Json& json, const Path& path) {
+        Result<Raw> raw = Codec<Raw>::decode(json, path);
+        if (!raw) return platform::fail(raw.error());
+        if (std::optional<E> value = fromRaw<E>(*raw)) return *value;
+        return platform::fail(decodingError(DecodingError::Kind::dataCorrupted, path,
+                                            "no case has the raw value " + textOf(json)));
+    }
+};
+
+template <class T>
+struct Codec<std::vector<T>> {
+    static Json encode(const std::vector<T>& values) {
+        Json array = Json::array();
+        for (const T& value : values) array.push_back(coding::encode<T>(value));
+        return array;
+    }
+    static Result<std::vector<T>> decode(const Json& json, const Path& path) {
+        if (!json.is_array()) return platform::fail(wrongKind(path, "an array", json));
+        std::vector<T> values;
+        for (const Json& element : json) {
+            Result<T> value = coding::decode<T>(element, Path{&path, {}, values.size()});
+            if (!value) return platform::fail(value.error());
+            values.push_back(std::move(*value));
+        }
+        return values;
+    }
+};
+
+template <class T>
+struct Codec<std::map<std::string, T>> {
+    static Json encode(const std::map<std::string, T>& values) {
+        Json object = Json::object();
+        for (const auto& [key, value] : values) object[key] = coding::encode<T>(value);
+        return object;
+    }
+    static Result<std::map<std::string, T>> decode(const Json& json, const Path& path) {
+        if (!json.is_object()) return platform::fail(wrongKind(path, "an object", json));
+        std::map<std::string, T> values;
+        for (const auto& [key, element] : json.items()) {
+            Result<T> value = coding::decode<T>(element, Path{&path, key});
+            if (!value) return platform::fail(value.error());
+            values.insert_or_assign(key, std::move(*value));
+        }
+        return values;
+    }
+};
+
+/// Only for optional values inside arrays and maps: as fields, absent ones are left out.
+template <class T>
+struct Codec<std::optional<T>> {
+    static Json encode(const std::optional<T>& value) { return value ? coding::encode<T>(*value) : Json(); }
+    static Result<std::optional<T>> decode(const Json& json, const Path& path) {
+        if (json.is_null()) return std::optional<T>();
+        Result<T> value = coding::decode<T>(json, path);
+        if (!value) return platform::fail(value.error());
+        return std::optional<T>(std::move(*value));
+    }
+};
+
+// MARK: records
+
+template <class T>
+concept Record = requires { T::codingFields([](auto, auto) {}); };
+
+template <class T>
+inline constexpr bool isOptional = false;
+template <class T>
+inline constexpr bool isOptional<std::optional<T>> = true;
+
+template <Record T>
+struct Codec<T> {
+    static Json encode(const T& record) {
+        Json object = Json::object();
+        T::codingFields([&]<class F>(std::string_view key, F T::*member) {
+            if constexpr (isOptional<F>) {
+                if (!(record.*member)) return;
+            }
+            object.push_back({std::string(key), coding::encode<F>(record.*member)});
+        });
+        return object;
+    }
+
+    static Result<T> decode(const Json& given, const Path& path) {
+        if (!given.is_object()) return platform::fail(wrongKind(path, "an object", given));
+        const Json* object = &given;
+        Json upgraded;
+        if constexpr (requires(Json& json) { T::codingUpgrade(json); }) {
+            upgraded = given;
+            T::codingUpgrade(upgraded);
+            object = &upgraded;
+        }
+        T record{};
+        std::optional<Error> error;
+        T::codingFields([&]<class F>(std::string_view key, F T::*member) {
+            if (error) return;
+            const Json* value = fieldOf(*object, key, isOptional<F>, path, error);
+            if (!value) return;
+            Result<F> decoded = coding::decode<F>(*value, Path{&path, key});
+            if (decoded)
+                record.*member = std::move(*decoded);
+            else
+                error = decoded.error();
+        });
+        if (error) return platform::fail(*error);
+        return record;
+    }
+};
+
+// MARK: messages
+
+template <class T>
+concept MessageCase = Record<T> && requires { T::codingCase; };
+
+template <MessageCase... Cases>
+struct Codec<std::variant<Cases...>> {
+    using Message = std::variant<Cases...>;
+
+    static Json encode(const Message& message) {
+        return std::visit(
+            []<class C>(const C& value) {
+                Json object = Json::object();
+                object[std::string(C::codingCase)] = coding::encode<C>(value);
+                return object;
+            },
+            message);
+    }
+
+    static Result<Message> decode(const Json& json, const Path& path) {
+        if (!json.is_object()) return platform::fail(wrongKind(path, "an object", json));
+        if ((std::size_t(json.contains(Cases::codingCase)) + ...) != 1)
+            return platform::fail(decodingError(DecodingError::Kind::typeMismatch, path,
+                                                "Invalid number of keys found, expected one."));
+        std::optional<Result<Message>> result;
+        (
+            [&] {
+                if (auto found = json.find(Cases::codingCase); found != json.end()) {
+                    Result<Cases> value = coding::decode<Cases>(*found, Path{&path, Cases::codingCase});
+                    if (value)
+                        result.emplace(Message(std::move(*value)));
+                    else
+                        result.emplace(platform::fail(value.error()));
+                }
+            }(),
+            ...);
+        return std::move(*result);
+    }
+};
+
+} // namespace coding

@@ -1,0 +1,78 @@
+#include "coding/Text.h"
+
+#include <array>
+#include <charconv>
+
+namespace coding {
+
+namespace {
+
+constexpr std::string_view standardAlphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr std::string_view urlAlphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+constexpr std::string_view hexDigits = "0123456789abcdef";
+
+std::string encode(platform::ByteView bytes, std::string_view alphabet) {
+    std::string text;
+    text.reserve((bytes.size() + 2) / 3 * 4);
+    for (std::size_t i = 0; i < bytes.size(); i += 3) {
+        std::size_t count = std::min<std::size_t>(3, bytes.size() - i);
+        std::uint32_t group = 0;
+        for (std::size_t j = 0; j < 3; ++j) group = group << 8 | (j < count ? bytes[i + j] : 0);
+        for (std::size_t j = 0; j < 4; ++j) text += j <= count ? alphabet[group >> (18 - 6 * j) & 63] : '=';
+    }
+    return text;
+}
+
+std::optional<platform::Bytes> decode(std::string_view text, std::string_view alphabet) {
+    if (text.size() % 4) return std::nullopt;
+    std::size_t padding = text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
+    platform::Bytes bytes;
+    bytes.reserve(text.size() / 4 * 3);
+    for (std::size_t i = 0; i < text.size(); i += 4) {
+        std::size_t digits = i + 4 == text.size() ? 4 - padding : 4;
+        std::uint32_t group = 0;
+        for (std::size_t j = 0; j < 4; ++j) {
+            std::size_t value = j < digits ? alphabet.find(text[i + j]) : 0;
+            if (value == alphabet.npos) return std::nullopt;
+            group = group << 6 | static_cast<std::uint32_t>(value);
+        }
+        for (std::size_t j = 0; j + 1 < digits; ++j) bytes.push_back(static_cast<std::uint8_t>(group >> (16 - 8 * j)));
+    }
+    return bytes;
+}
+
+} // namespace
+
+std::string base64(platform::ByteView bytes) { return encode(bytes, standardAlphabet); }
+std::string base64Url(platform::ByteView bytes) { return encode(bytes, urlAlphabet); }
+std::optional<platform::Bytes> fromBase64(std::string_view text) { return decode(text, standardAlphabet); }
+std::optional<platform::Bytes> fromBase64Url(std::string_view text) { return decode(text, urlAlphabet); }
+
+std::string hex(platform::ByteView bytes) {
+    std::string text;
+    for (std::uint8_t byte : bytes) {
+        text += hexDigits[byte >> 4];
+        text += hexDigits[byte & 15];
+    }
+    return text;
+}
+
+std::optional<platform::Bytes> fromHex(std::string_view text) {
+    if (text.size() % 2) return std::nullopt;
+    platform::Bytes bytes(text.size() / 2);
+    for (std::size_t i = 0; i < bytes.size(); ++i) {
+        auto [end, error] = std::from_chars(text.data() + 2 * i, text.data() + 2 * i + 2, bytes[i], 16);
+        if (error != std::errc() || end != text.data() + 2 * i + 2) return std::nullopt;
+    }
+    return bytes;
+}
+
+std::string shortest(double value) {
+    std::array<char, 32> buffer;
+    auto [end, error] = std::to_chars(buffer.data(), buffer.data() + buffer.size(), value);
+    std::string text(buffer.data(), end);
+    if (text.find_first_not_of("-0123456789") == text.npos) text += ".0";
+    return text;
+}
+
+} // namespace coding

@@ -1,0 +1,23 @@
+#pragma once
+// Text forms of bytes and numbers.
+
+#include "platform/Bytes.h"
+
+#include <optional>
+#include <string>
+
+namespace coding {
+
+std::string base64(platform::ByteView);
+std::string base64Url(platform::ByteView); // "-" and "_", with padding
+/// Nothing when the text is not Base64 with its padding, of the same alphabet.
+std::optional<platform::Bytes> fromBase64(std::string_view);
+std::optional<platform::Bytes> fromBase64Url(std::string_view);
+
+std::string hex(platform::ByteView); // lower case
+std::optional<platform::Bytes> fromHex(std::string_view);
+
+/// The shortest decimal text that reads back as the same value: "1.5", "2.0", "1e+21".
+std::string shortest(double);
+
+} // namespace coding

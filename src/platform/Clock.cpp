@@ -1,0 +1,204 @@
+#include "platform/Clock.h"
+
+#include <algorithm>
+#include <list>
+#include <set>
+#include <thread>
+
+namespace platform {
+
+using namespace std::chrono_literals;
+
+Instant Clock::after(Duration delay) const {
+    Instant start = now();
+    if (delay <= Duration::zero()) return start;
+    return delay > never - start ? never : start + delay;
+}
+
+bool Clock::sleepUntil(Instant deadline, std::stop_token stop) {
+    std::mutex mutex;
+    std::condition_variable condition;
+    std::stop_callback wake(stop, [&] {
+        std::lock_guard guard(mutex);
+        condition.notify_all();
+    });
+    std::unique_lock lock(mutex);
+    return !waitUntil(lock, condition, deadline, [&] { return stop.stop_requested(); });
+}
+
+// MARK: the machine's clock
+
+namespace {
+
+int millisecondsUntil(Instant deadline, Instant now) {
+    if (deadline == never) return -1;
+    if (deadline <= now) return 0;
+    auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - now).count();
+    return static_cast<int>(std::min<decltype(left)>(left, 60'000));
+}
+
+class SystemClock final : public Clock {
+public:
+    Instant now() const override {
+        return Instant(std::chrono::duration_cast<Duration>(std::chrono::steady_clock::now().time_since_epoch()));
+    }
+    Date date() const override {
+        return {std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count()};
+    }
+    bool waitUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& condition, Instant deadline,
+                   const std::function<bool()>& ready) override {
+        if (deadline == never) {
+            condition.wait(lock, ready);
+            return true;
+        }
+        return condition.wait_until(lock, std::chrono::steady_clock::time_point(deadline.time_since_epoch()), ready);
+    }
+    int pollTimeout(Instant deadline) const override { return millisecondsUntil(deadline, now()); }
+};
+
+} // namespace
+
+Clock& Clock::system() {
+    static auto* clock = new SystemClock; // never destroyed: threads may still ask it while the process ends
+    return *clock;
+}
+
+// MARK: virtual time
+//
+// Waiters look at the virtual time every millisecond of real time. That needs no wake-up protocol between
+// the clock and everybody's locks, and a test only ever has a handful of them.
+
+struct VirtualClock::State {
+    std::mutex mutex;
+    Instant now{1h};
+    Date date;
+    std::multiset<Instant> deadlines; // of threads inside waitUntil
+    std::list<Poller> pollers;
+    int running = 0; // threads that entered and are not waiting
+
+    Instant nextDeadline() {
+        Instant next = deadlines.empty() ? never : *deadlines.begin();
+        for (const Poller& poller : pollers) next = std::min(next, poller.nextDeadline());
+        return next;
+    }
+    bool overdue() {
+        return nextDeadline() <= now || std::any_of(pollers.begin(), pollers.end(), [](auto& p) { return p.busy(); });
+    }
+    void moveTo(Instant target) {
+        date = date + std::chrono::duration<double>(target - now).count();
+        now = target;
+    }
+};
+
+namespace {
+thread_local int entered = 0; // 1 while this thread counts as running on some virtual clock
+}
+
+VirtualClock::VirtualClock(Date start) : state_(std::make_shared<State>()) { state_->date = start; }
+VirtualClock::~VirtualClock() = default;
+
+Instant VirtualClock::now() const {
+    std::lock_guard guard(state_->mutex);
+    return state_->now;
+}
+
+Date VirtualClock::date() const {
+    std::lock_guard guard(state_->mutex);
+    return state_->date;
+}
+
+void VirtualClock::setDate(Date date) {
+    std::lock_guard guard(state_->mutex);
+    state_->date = date;
+}
+
+int VirtualClock::pollTimeout(Instant deadline) const {
+    if (deadline == never) return -1;
+    return deadline <= now() ? 0 : 1;
+}
+
+bool VirtualClock::waitUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& condition, Instant deadline,
+                             const std::function<bool()>& ready) {
+    if (ready()) return true;
+    std::multiset<Instant>::iterator place;
+    {
+        std::lock_guard guard(state_->mutex);
+        place = state_->deadlines.insert(deadline);
+        state_->running -= entered;
+    }
+    bool result = false;
+    while (!(result = ready()) && now() < deadline) condition.wait_for(lock, 1ms);
+    std::lock_guard guard(state_->mutex);
+    state_->deadlines.erase(place);
+    state_->running += entered;
+    return result;
+}
+
+std::shared_ptr<void> VirtualClock::registerPoller(Poller poller) {
+    std::lock_guard guard(state_->mutex);
+    auto place = state_->pollers.insert(state_->pollers.end(), std::move(poller));
+    return {nullptr, [state = state_, place](void*) {
+                std::lock_guard guard(state->mutex);
+                state->pollers.erase(place);
+            }};
+}
+
+std::shared_ptr<void> VirtualClock::enterThread() {
+    if (entered) return nullptr;
+    std::lock_guard guard(state_->mutex);
+    entered = 1;
+    ++state_->running;
+    return {nullptr, [state = state_](void*) {
+                std::lock_guard guard(state->mutex);
+                entered = 0;
+                --state->running;
+            }};
+}
+
+void VirtualClock::settle() {
+    auto start = std::chrono::steady_clock::now();
+    for (int quiet = 0; quiet < 2;) { // twice: what ran last may just be handing work to another queue
+        auto waited = std::chrono::steady_clock::now() - start;
+        bool calm;
+        {
+            std::lock_guard guard(state_->mutex);
+            calm = (!state_->overdue() || waited > 2s) && (state_->running == 0 || waited > 20ms);
+        }
+        quiet = calm ? quiet + 1 : 0;
+        std::this_thread::sleep_for(calm ? 100us : 200us);
+    }
+}
+
+void VirtualClock::advance(Duration delay) {
+    Instant target = after(delay);
+    for (;;) {
+        settle();
+        std::lock_guard guard(state_->mutex);
+        Instant next = std::max(state_->nextDeadline(), state_->now);
+        if (next > target || next == state_->now) {
+            state_->moveTo(target);
+            break;
+        }
+        state_->moveTo(next);
+    }
+    settle();
+}
+
+bool VirtualClock::advanceUntil(const std::function<bool()>& done, Duration limit) {
+    Instant end = after(limit);
+    auto start = std::chrono::steady_clock::now();
+    for (;;) {
+        settle();
+        if (done()) return true;
+        std::lock_guard guard(state_->mutex);
+        Instant next = state_->nextDeadline();
+        if (next > end && next != never) return false;
+        if (next == never) { // nobody waits for time: somebody must be waiting for the outside world
+            if (std::chrono::steady_clock::now() - start > 10s) return false;
+        } else if (next > state_->now) {
+            state_->moveTo(next);
+        }
+    }
+}
+
+} // namespace platform

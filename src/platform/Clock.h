@@ -1,0 +1,114 @@
+#pragma once
+// Time as a parameter. Everything that waits takes a Clock; tests hand in a VirtualClock and move it.
+
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <stop_token>
+
+namespace platform {
+
+using Duration = std::chrono::nanoseconds;
+
+/// Monotonic time, as nanoseconds since an unspecified start. Stands still while the machine sleeps.
+struct MonotonicTime {
+    using rep = Duration::rep;
+    using period = Duration::period;
+    using duration = Duration;
+    using time_point = std::chrono::time_point<MonotonicTime, Duration>;
+    static constexpr bool is_steady = true;
+};
+using Instant = MonotonicTime::time_point;
+
+/// "No deadline". Adding to an instant saturates here: use `Clock::after`.
+inline constexpr Instant never = Instant::max();
+
+/// A date on the wall clock, in seconds since 1970 (a double, so that any stored or received value fits).
+struct Date {
+    double secondsSince1970 = 0;
+
+    static constexpr double referenceOffset = 978307200; // 2001-01-01 00:00:00 UTC
+    static Date fromReference(double secondsSince2001) { return {secondsSince2001 + referenceOffset}; }
+    double secondsSinceReference() const { return secondsSince1970 - referenceOffset; }
+
+    friend auto operator<=>(const Date&, const Date&) = default;
+    friend double operator-(const Date& a, const Date& b) { return a.secondsSince1970 - b.secondsSince1970; }
+    friend Date operator+(const Date& a, double seconds) { return {a.secondsSince1970 + seconds}; }
+};
+
+/// Where time comes from. Use `Clock::system()` unless a caller handed in another one.
+class Clock {
+public:
+    virtual ~Clock() = default;
+
+    virtual Instant now() const = 0;
+    virtual Date date() const = 0;
+
+    /// now() + delay, `never` when that overflows; a negative delay counts as 0.
+    Instant after(Duration delay) const;
+
+    /// Sleeps until `deadline`; returns false when `stop` was requested first.
+    bool sleepUntil(Instant deadline, std::stop_token stop = {});
+    bool sleepFor(Duration delay, std::stop_token stop = {}) { return sleepUntil(after(delay), std::move(stop)); }
+
+    /// Waits on `condition` until `ready()` or the deadline, whichever is first; returns ready(). All
+    /// waiting types are built on this one. `ready` is called with `lock` held.
+    virtual bool waitUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& condition, Instant deadline,
+                           const std::function<bool()>& ready) = 0;
+
+    /// Milliseconds for poll(2) until `deadline`, rounded up; -1 for none.
+    virtual int pollTimeout(Instant deadline) const = 0;
+
+    /// Lets a virtual clock know of a thread that waits by other means than `waitUntil`: when it next has
+    /// something to do, and whether it is at work now. Both are called from the clock's thread and must not
+    /// call the clock back. The returned handle ends the registration. A real clock needs none of this.
+    struct Poller {
+        std::function<Instant()> nextDeadline;
+        std::function<bool()> busy;
+    };
+    virtual std::shared_ptr<void> registerPoller(Poller) { return nullptr; }
+
+    /// Called by a thread that will wait on this clock: a virtual clock then gives it a moment to reach its
+    /// next wait before time moves on. The handle must be released on the same thread.
+    virtual std::shared_ptr<void> enterThread() { return nullptr; }
+
+    static Clock& system();
+};
+
+/// A clock that moves only when told to. Queues, timers, sleeps and waits made with it follow.
+class VirtualClock final : public Clock {
+public:
+    explicit VirtualClock(Date start = {1'700'000'000});
+    ~VirtualClock() override;
+
+    Instant now() const override;
+    Date date() const override;
+
+    /// Moves time on, stopping at every deadline on the way until what became due there has run.
+    void advance(Duration);
+
+    /// Moves from deadline to deadline until `done()` is true; false when `limit` of virtual time has passed
+    /// first. `done` is asked again after every step.
+    bool advanceUntil(const std::function<bool()>& done, Duration limit = std::chrono::hours(1));
+
+    /// Waits until everything due has run: queues for 2 s of real time at the most, threads that block
+    /// outside this clock (in a system call, say) for 20 ms.
+    void settle();
+
+    /// Sets the wall clock alone, as a user might.
+    void setDate(Date);
+
+    bool waitUntil(std::unique_lock<std::mutex>&, std::condition_variable&, Instant,
+                   const std::function<bool()>&) override;
+    int pollTimeout(Instant) const override;
+    std::shared_ptr<void> registerPoller(Poller) override;
+    std::shared_ptr<void> enterThread() override;
+
+private:
+    struct State;
+    std::shared_ptr<State> state_;
+};
+
+} // namespace platform

@@ -1,0 +1,140 @@
+#include "coding/Json.h"
+#include "coding/Text.h"
+
+#include <gtest/gtest.h>
+
+using namespace coding;
+
+namespace {
+
+CODING_ENUM(Color, std::string_view, (red, "R"), (static_, "S"))
+CODING_ENUM(Level, int, (low, 1), (high, 5))
+
+struct Inner {
+    int number = 0;
+    std::optional<Level> level;
+    CODING_RECORD(Inner, number, level)
+};
+
+struct Everything {
+    CODING_NESTED_ENUM_NAMES(Kind, plain, default_)
+    bool flag = false;
+    std::int8_t small = 0;
+    std::uint64_t large = 0;
+    double real = 0;
+    std::string text;
+    platform::Bytes bytes;
+    platform::Date date;
+    Color color{};
+    Kind kind{};
+    std::vector<Inner> list;
+    std::map<std::string, int> map;
+    std::optional<std::string> absent;
+    CODING_RECORD_KEYS(Everything, (flag, "flag"), (small, "Small"), (large, "large"), (real, "real"), (text, "text"),
+                       (bytes, "bytes"), (date, "date"), (color, "color"), (kind, "kind"), (list, "list"),
+                       (map, "map"), (absent, "absent"))
+};
+
+struct Pause {
+    std::uint64_t seconds = 0;
+    CODING_CASE(Pause, "pause", seconds)
+};
+struct Resume {
+    CODING_CASE(Resume, "resume")
+};
+struct SetMask {
+    std::int64_t value = 0;
+    CODING_CASE_KEYS(SetMask, "setMask", (value, "_0"))
+};
+using Command = std::variant<Pause, Resume, SetMask>;
+
+struct Renamed {
+    int today = 0;
+    CODING_RECORD(Renamed, today)
+    static void codingUpgrade(Json& json) {
+        if (!json.contains("today") && json.contains("before")) json["today"] = json["before"];
+    }
+};
+
+const std::string everything =
+    R"({"flag":true,"Small":-128,"large":18446744073709551615,"real":1.5,"text":"a\"ü","bytes":"AP8=","date":-1,)"
+    R"("color":"S","kind":"default","list":[{"number":7},{"number":8,"level":5}],"map":{"a":1}})";
+
+} // namespace
+
+TEST(JsonTest, RecordsGoOutAndComeBackInDeclaredOrder) {
+    auto record = fromJson<Everything>(everything);
+    ASSERT_TRUE(record) << record.error().text();
+    EXPECT_EQ(record->kind, Everything::Kind::default_);
+    EXPECT_EQ(record->list[1].level, Level::high);
+    EXPECT_EQ(record->date.secondsSince1970, 978307199);
+    EXPECT_EQ(toJson(*record), everything);
+}
+
+TEST(JsonTest, MalformedInputFailsAtItsPlace) {
+    struct {
+        std::string_view from, to, error;
+    } cases[] = {
+        {R"("flag":true)", R"("flag":1)", "flag: expected a Boolean, found number"},
+        {R"("flag":true)", R"("flag":null)", "flag: expected a Boolean, found null"},
+        {R"("flag":true,)", "", "flag: missing"},
+        {"-128", "-129", "Small: -129 does not fit"},
+        {"-128", "1.5", "Small: 1.5 is not a whole number that fits"},
+        {"-128", "true", "Small: expected a number, found boolean"},
+        {"18446744073709551615", "-1", "large: -1 does not fit"},
+        {"AP8=", "AP8", "bytes: not valid Base64"},
+        {R"("S")", R"("X")", R"(color: no case has the raw value "X")"},
+        {R"("level":5)", R"("level":6)", "list[1].level: no case has the raw value 6"},
+        {R"({"a":1})", "[]", "map: expected an object, found array"},
+    };
+    for (const auto& c : cases) {
+        std::string text = everything;
+        text.replace(text.find(c.from), c.from.size(), c.to);
+        auto record = fromJson<Everything>(text);
+        ASSERT_FALSE(record) << text;
+        EXPECT_EQ(record.error().text(), c.error);
+        EXPECT_NE(record.error().as<DecodingError>(), nullptr);
+    }
+    EXPECT_FALSE(parse("{"));
+    EXPECT_FALSE(parse(std::string(1'000'000, '[')));
+}
+
+TEST(JsonTest, MessagesAreObjectsWithOneKey) {
+    for (std::string text : {R"({"pause":{"seconds":60}})", R"({"resume":{}})", R"({"setMask":{"_0":-5}})"}) {
+        auto command = fromJson<Command>(text);
+        ASSERT_TRUE(command) << command.error().text();
+        EXPECT_EQ(toJson(*command), text);
+    }
+    EXPECT_TRUE(fromJson<Command>(R"({"resume":{},"foreign":1})"));
+    for (std::string text : {R"({})", R"({"foreign":{}})", R"({"resume":{},"pause":{"seconds":1}})"})
+        EXPECT_EQ(fromJson<Command>(text).error().text(), "Invalid number of keys found, expected one.");
+    EXPECT_FALSE(fromJson<Command>(R"({"resume":null})"));
+}
+
+TEST(JsonTest, OlderFormsAreUpgraded) { EXPECT_EQ(fromJson<Renamed>(R"({"before":3})")->today, 3); }
+
+#define TEN(m) m##0, m##1, m##2, m##3, m##4, m##5, m##6, m##7, m##8, m##9
+#define HUNDRED(m) TEN(m##0), TEN(m##1), TEN(m##2), TEN(m##3), TEN(m##4), TEN(m##5), TEN(m##6), TEN(m##7), TEN(m##8), TEN(m##9)
+struct Large {
+    std::optional<int> HUNDRED(a), HUNDRED(b);
+    CODING_RECORD(Large, HUNDRED(a), HUNDRED(b))
+};
+
+TEST(JsonTest, RecordsMayHaveHundredsOfFields) {
+    Large large;
+    large.b99 = 1;
+    EXPECT_EQ(toJson(large), R"({"b99":1})");
+    EXPECT_EQ(fromJson<Large>(R"({"b99":1})"), large);
+}
+
+TEST(TextTest, Base64AndNumbers) {
+    for (auto [plain, coded] : {std::pair{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}}) {
+        EXPECT_EQ(base64(platform::bytesOf(plain)), coded);
+        EXPECT_EQ(platform::textOf(*fromBase64(coded)), plain);
+    }
+    EXPECT_EQ(base64Url(platform::Bytes{0xfb, 0xff}), "-_8=");
+    for (auto bad : {"Zg=", "Z===", "Zm=v", "Zg==Zg==", "-_8="}) EXPECT_FALSE(fromBase64(bad)) << bad;
+    EXPECT_EQ(hex(*fromHex("00fF")), "00ff");
+    EXPECT_EQ(shortest(0.1), "0.1");
+    EXPECT_EQ(shortest(2), "2.0");
+}
