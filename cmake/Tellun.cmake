@@ -13,6 +13,7 @@ find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(OpenSSL 3.5 REQUIRED)
 find_package(GTest REQUIRED)
+find_package(fmt REQUIRED)
 include(GoogleTest)
 
 # libcurl and gRPC must load the same OpenSSL as our own code. Only an RPATH covers them: a RUNPATH, the

@@ -41,6 +41,14 @@ std::optional<platform::Bytes> decode(std::string_view text, std::string_view al
     return bytes;
 }
 
+/// `value` / 10^decimals, without trailing zeros.
+std::string decimal(std::uint64_t value, int decimals) {
+    std::string fraction;
+    for (; decimals > 0; --decimals, value /= 10)
+        if (value % 10 || !fraction.empty()) fraction.insert(fraction.begin(), static_cast<char>('0' + value % 10));
+    return std::to_string(value) + (fraction.empty() ? "" : "." + fraction);
+}
+
 } // namespace
 
 std::string base64(platform::ByteView bytes) { return encode(bytes, standardAlphabet); }
@@ -73,6 +81,21 @@ std::string shortest(double value) {
     std::string text(buffer.data(), end);
     if (text.find_first_not_of("-0123456789") == text.npos) text += ".0";
     return text;
+}
+
+std::string durationText(platform::Duration duration) {
+    // The negation wraps for the smallest duration, whose magnitude is then still right.
+    std::uint64_t left = static_cast<std::uint64_t>(duration.count());
+    std::string text = duration.count() < 0 ? "-" : "";
+    if (duration.count() < 0) left = -left;
+    if (left == 0) return "0s";
+    if (left < 1'000) return text + decimal(left, 0) + "ns";
+    if (left < 1'000'000) return text + decimal(left, 3) + "µs";
+    if (left < 1'000'000'000) return text + decimal(left, 6) + "ms";
+    constexpr std::uint64_t minute = 60'000'000'000, hour = 60 * minute;
+    if (left >= hour) text += std::to_string(left / hour) + "h";
+    if (left >= minute) text += std::to_string(left % hour / minute) + "m";
+    return text + decimal(left % minute, 9) + "s";
 }
 
 } // namespace coding

@@ -2,6 +2,7 @@
 // Text forms of bytes and numbers.
 
 #include "platform/Bytes.h"
+#include "platform/Clock.h"
 
 #include <optional>
 #include <string>
@@ -19,5 +20,8 @@ std::optional<platform::Bytes> fromHex(std::string_view);
 
 /// The shortest decimal text that reads back as the same value: "1.5", "2.0", "1e+21".
 std::string shortest(double);
+
+/// Units from hours to nanoseconds, none that is not needed: "1h0m0.5s", "1.5s", "25ms", "0s".
+std::string durationText(platform::Duration);
 
 } // namespace coding

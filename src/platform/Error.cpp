@@ -22,13 +22,16 @@ struct Error::Node {
     }
 };
 
-Error::Error(std::string text) : Error(std::move(text), std::any()) {}
+Error::Error(std::string text) : Error(std::move(text), std::any(), {}) {}
 
 Error::Error(std::string domain, std::int64_t code, std::string text)
     : node_(std::make_shared<Node>(Node{std::move(text), std::move(domain), code, {}, {}})) {}
 
-Error::Error(std::string text, std::any detail)
-    : node_(std::make_shared<Node>(Node{std::move(text), {}, 0, std::move(detail), {}})) {}
+Error::Error(std::string text, std::any detail, const std::vector<Error>& causes) {
+    auto node = std::make_shared<Node>(Node{std::move(text), {}, 0, std::move(detail), {}});
+    for (const Error& cause : causes) node->causes.push_back(cause.node_);
+    node_ = std::move(node);
+}
 
 const std::string& Error::text() const { return node_->text; }
 

@@ -27,10 +27,11 @@ public:
     explicit Error(std::string text);
     Error(std::string domain, std::int64_t code, std::string text);
 
-    /// An error that carries a typed value, to be had back with `as<T>()`.
+    /// An error that carries a typed value, to be had back with `as<T>()`. It is also all of `causes`, whose
+    /// texts are not added.
     template <class T>
-    static Error with(T detail, std::string text) {
-        return Error(std::move(text), std::any(std::move(detail)));
+    static Error with(T detail, std::string text, const std::vector<Error>& causes = {}) {
+        return Error(std::move(text), std::any(std::move(detail)), causes);
     }
 
     /// The whole text, the causes' texts included.
@@ -55,7 +56,7 @@ public:
 private:
     struct Node;
     explicit Error(std::shared_ptr<const Node> node) : node_(std::move(node)) {}
-    Error(std::string text, std::any detail);
+    Error(std::string text, std::any detail, const std::vector<Error>& causes);
     const std::any* find(bool (*matches)(const std::any&)) const;
 
     std::shared_ptr<const Node> node_;

@@ -138,3 +138,11 @@ TEST(TextTest, Base64AndNumbers) {
     EXPECT_EQ(shortest(0.1), "0.1");
     EXPECT_EQ(shortest(2), "2.0");
 }
+
+TEST(TextTest, Durations) {
+    using namespace std::chrono_literals;
+    for (auto [duration, text] : std::vector<std::pair<platform::Duration, std::string>>{
+             {0s, "0s"}, {7ns, "7ns"}, {1500ns, "1.5µs"}, {25ms, "25ms"}, {1500ms, "1.5s"}, {-90s, "-1m30s"},
+             {1h + 1ns, "1h0m0.000000001s"}, {platform::Duration::min(), "-2562047h47m16.854775808s"}})
+        EXPECT_EQ(durationText(duration), text);
+}

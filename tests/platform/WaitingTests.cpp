@@ -21,6 +21,11 @@ TEST(ErrorTest, KeepsItsIdentityThroughWrappingAndJoining) {
     ASSERT_NE(both.as<int>(), nullptr);
     EXPECT_EQ(*both.as<int>(), 42);
     EXPECT_TRUE(wrap("", both).is(Error("posix", 13, "")));
+
+    Error typed = wrap("read", Error::with(7, "seven", {closed}));
+    EXPECT_EQ(typed.text(), "read: seven");
+    EXPECT_TRUE(typed.is(closed));
+    EXPECT_EQ(*typed.as<int>(), 7);
     EXPECT_EQ(both.code(), 13);
 }
 
