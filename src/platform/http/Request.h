@@ -1,0 +1,65 @@
+#pragma once
+// One HTTP exchange as records, and the interface of whatever carries it: HTTP/1.1 and HTTP/2 on TCP
+// (platform/http/Transport.h), HTTP/3 on QUIC, or a handler around either.
+
+#include "platform/Bytes.h"
+#include "platform/Context.h"
+#include "platform/http/Headers.h"
+#include "platform/http/Url.h"
+
+#include <optional>
+
+namespace platform::http {
+
+struct Request {
+    std::string method = "GET";
+    Url url;
+    Headers headers;
+    /// The Host field, or ":authority"; the URL's host when empty. Never among `headers`.
+    std::string host;
+    std::optional<Bytes> body;
+    /// Close the connection after the response.
+    bool close = false;
+    /// Ends the exchange: by cancellation, or as its time-out, which covers everything from dialling to the
+    /// last byte of the response.
+    Context context;
+    /// A longer response body, counted after decompression, ends the exchange with `bodyTooLong`.
+    std::size_t maxBodySize = 1 << 20;
+};
+
+/// What TLS knows of the connection that carried a response.
+struct TlsState {
+    std::string serverName;
+    std::string applicationProtocol; // "" when none was agreed on
+    std::vector<Bytes> peerCertificates; // DER, all that the server sent, in its order
+};
+
+struct Response {
+    int status = 0;
+    std::string statusLine; // "404 Not Found"
+    std::string protocol;   // "HTTP/1.1", "HTTP/2.0", "HTTP/3.0"
+    Headers headers;
+    Headers trailers;
+    /// Complete, and decompressed when the transport itself had asked for compression; "Content-Encoding" is
+    /// then gone from the headers.
+    Bytes body;
+    TlsState tls;
+};
+
+/// Safe for use by several threads at once.
+class RoundTripper {
+public:
+    virtual ~RoundTripper() = default;
+
+    /// Blocks until the whole response is here, or the request's context ends: then its error, within a few
+    /// milliseconds.
+    virtual Result<Response> roundTrip(const Request& request) = 0;
+
+    /// Closes the connections that carry no request now.
+    virtual void closeIdleConnections() {}
+};
+
+/// "response body is longer than N bytes"
+Error bodyTooLong(std::size_t limit);
+
+} // namespace platform::http

@@ -1,0 +1,49 @@
+#pragma once
+// HTTP/1.1 and HTTP/2 on TCP: the one client of the engine, the web filter and the REST API.
+
+#include "platform/http/Request.h"
+
+#include <functional>
+#include <memory>
+
+namespace platform::http {
+
+/// How a client speaks TLS. The server's certificates must always lead to a trusted root and carry its name.
+struct TlsSettings {
+    std::string serverName; // also sent in the handshake; the URL's host when empty
+    bool onlyTls13 = false;
+    std::vector<std::string> groups;               // key exchange, e.g. "X25519MLKEM768"; the library's own when empty
+    std::vector<std::string> applicationProtocols; // after "h2" and "http/1.1"
+};
+
+/// Sees each new socket before it connects or binds: network ("tcp4", "udp4"), address with port, descriptor.
+/// An error ends the dial. Called on the thread that sends the request.
+using SocketControl = std::function<Result<>(const std::string& network, const std::string& address, int descriptor)>;
+
+struct TransportOptions {
+    TlsSettings tls;
+    SocketControl control;
+    /// A local stream socket through which every connection goes, in place of TCP; "" for none.
+    std::string forwardSocket;
+    std::size_t maxConnections = 100; // further requests wait for one to end
+    std::size_t maxIdleConnections = 100;
+};
+
+/// Keeps connections for reuse. Ignores proxy settings of the environment; follows no redirect.
+class Transport final : public RoundTripper {
+public:
+    explicit Transport(TransportOptions options);
+    ~Transport() override;
+
+    Result<Response> roundTrip(const Request& request) override;
+    void closeIdleConnections() override;
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+/// The PEM file of trusted roots: the environment's SSL_CERT_FILE, or the system's own. For every TLS client.
+std::string trustedRootsFile();
+
+} // namespace platform::http
