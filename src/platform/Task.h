@@ -31,10 +31,12 @@ public:
     template <class F>
     Task(const std::string& name, F body) : Task(name, Context(), std::move(body)) {}
 
-    Task(Task&&) noexcept = default;
+    Task(Task&& other) noexcept
+        : context_(std::exchange(other.context_, std::nullopt)), promise_(std::move(other.promise_)),
+          thread_(std::move(other.thread_)) {}
     Task& operator=(Task&& other) noexcept {
         release();
-        context_ = std::move(other.context_);
+        context_ = std::exchange(other.context_, std::nullopt);
         promise_ = std::move(other.promise_);
         thread_ = std::move(other.thread_);
         return *this;

@@ -111,7 +111,8 @@ TEST(TaskTest, GivesItsResultAndStopsWhenReleased) {
 
     std::atomic<bool> stopped = false;
     {
-        Task<> sleeper("sleeper", [&](const Context& context) { stopped = !context.sleep(1h); });
+        Task<> keeper;
+        keeper = Task<>("sleeper", [&](const Context& context) { stopped = !context.sleep(1h); });
     }
     EXPECT_TRUE(stopped);
 }
