@@ -1,0 +1,40 @@
+#pragma once
+// What belongs to an installation and not to the program: its maker's hosts, the targets of network checks, the
+// labels agreed on with its servers. Everything that needs such a value asks here.
+
+#include "platform/Error.h"
+
+#include <filesystem>
+
+namespace platform {
+
+/// To add a value, add a member here and a row to the table in Deployment.cpp. The defaults are reserved names
+/// and documentation addresses: they lead nowhere until the installation's file names real ones.
+struct Deployment {
+    std::string apiHost = "api.tellun.example";
+    std::string webFilterUrl = "https://filter.tellun.example";
+    std::string webFilterHost = "filter.tellun.example";
+    std::string statusCheckHost = "status.tellun.example";
+
+    /// Host and port of each; one TCP connection to any of them through the tunnel proves that it works.
+    std::vector<std::string> networkCheckTargets = {"192.0.2.1:53", "api.tellun.example:443", "www.tellun.example:443"};
+
+    // The servers use the same ones: of 29, 16 and 16 characters.
+    std::string keyDerivationLabel = "tellun-hybrid-data-plane-key1";
+    std::string clientToServerLabel = "tellun-c2s-data1";
+    std::string serverToClientLabel = "tellun-s2c-data1";
+
+    /// The running installation's: the file that the environment's TELLUN_DEPLOYMENT names, else
+    /// /etc/tellun/deployment.conf, else the defaults. Read once; a file with a mistake is reported on standard
+    /// error and left out.
+    static const Deployment& current();
+    /// For tests; must come before anything has read the value that it changes.
+    static void setCurrent(Deployment);
+
+    /// Lines of "name = value", the names as above; several values of a list stand on one line, between blanks.
+    /// A "#" begins a comment line.
+    static Result<Deployment> parse(std::string_view text);
+    static Result<Deployment> load(const std::filesystem::path&);
+};
+
+} // namespace platform
