@@ -1,5 +1,7 @@
 #include "engine/vpn-client/mtuprobe/MtuProbe.h"
 
+#include "rig/Network.h"
+
 #include <gtest/gtest.h>
 
 using namespace engine::mtuprobe;
@@ -35,12 +37,32 @@ TEST(MtuProbeTest, RefusesImpossibleOptions) {
     }
 }
 
-TEST(MtuProbeTest, EveryPacketReachesLoopback) {
-    Options options;
+TEST(MtuProbeTest, FindsWhatTheNarrowestLinkOnTheRoadCarries) {
+    RIG_OR_SKIP();
+    rig::Host client, router, server;
+    rig::connect(client, "eth0", "10.1.0.2/24", router, "eth0", "10.1.0.1/24");
+    rig::connect(router, "eth1", "10.2.0.1/24", server, "eth0", "10.2.0.2/24");
+    client.ip("route add default via 10.1.0.1");
+    server.ip("route add default via 10.2.0.1");
+    router.set("net/ipv4/ip_forward", "1");
+
     int descriptor = -1;
-    options.ConnCallback = [&](int socket) { return (descriptor = socket) >= 0; };
-    auto best = DiscoverMTU("::ffff:127.0.0.1", options);
-    if (!best && best.error().code() == EPERM) GTEST_SKIP() << "ICMP sockets are not allowed here";
-    EXPECT_EQ(best.value_or(0), 1500);
+    auto probe = [&] {
+        Options options;
+        options.ConnCallback = [&](int socket) { return (descriptor = socket) >= 0; };
+        return DiscoverMTU("::ffff:10.2.0.2", options).value_or(0);
+    };
+    EXPECT_EQ(client.run(probe), 1500);
     EXPECT_GE(descriptor, 0);
+
+    router.ip("link set eth1 mtu 1450");
+    server.ip("link set eth0 mtu 1450");
+    EXPECT_EQ(client.run(probe), 1450);
+
+    client.ip("link set eth0 mtu 1400");
+    client.set("net/ipv4/ping_group_range", "0 2147483647"); // the unprivileged kind of socket
+    EXPECT_EQ(client.run(probe), 1400);
+
+    server.ip("link set eth0 down");
+    EXPECT_EQ(client.run(probe), 0);
 }

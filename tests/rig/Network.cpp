@@ -1,0 +1,104 @@
+#include "rig/Network.h"
+
+#include <cstring>
+#include <exception>
+#include <fcntl.h>
+#include <fstream>
+#include <sched.h>
+#include <stdexcept>
+#include <sys/wait.h>
+#include <thread>
+
+namespace rig {
+
+namespace {
+
+void write(const std::string& path, const std::string& text) { std::ofstream(path) << text; }
+
+/// Runs before main, while the process has a single thread: only such a one may enter a user namespace.
+std::string gainRights() {
+    if (::geteuid() != 0) {
+        auto user = ::geteuid();
+        auto group = ::getegid();
+        if (::unshare(CLONE_NEWUSER) != 0)
+            return "making networks needs root, or user namespaces: " + std::string(std::strerror(errno));
+        write("/proc/self/setgroups", "deny");
+        write("/proc/self/uid_map", "0 " + std::to_string(user) + " 1");
+        write("/proc/self/gid_map", "0 " + std::to_string(group) + " 1");
+    }
+    std::string why;
+    std::thread([&] {
+        if (::unshare(CLONE_NEWNET) != 0) why = "can't make a network namespace: " + std::string(std::strerror(errno));
+    }).join();
+    return why;
+}
+
+const std::string rights = gainRights();
+
+std::string pathOf(const platform::Descriptor& descriptor) {
+    return "/proc/" + std::to_string(::getpid()) + "/fd/" + std::to_string(descriptor.get());
+}
+
+} // namespace
+
+std::string missingRights() { return rights; }
+
+Host::Host() {
+    std::thread([this] {
+        if (::unshare(CLONE_NEWNET) == 0)
+            namespace_ = platform::Descriptor(::open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC));
+    }).join();
+    if (!namespace_) throw std::runtime_error("can't make a network namespace");
+    ip("link set lo up");
+}
+
+void Host::runBody(const std::function<void()>& body) const {
+    std::exception_ptr failure;
+    std::thread([&] {
+        try {
+            if (::setns(namespace_.get(), CLONE_NEWNET) != 0) throw std::runtime_error("can't enter the namespace");
+            body();
+        } catch (...) {
+            failure = std::current_exception();
+        }
+    }).join();
+    if (failure) std::rethrow_exception(failure);
+}
+
+std::string Host::shell(const std::string& command, int* status) const {
+    std::string output;
+    runBody([&] {
+        FILE* pipe = ::popen(("{ " + command + "\n} 2>&1").c_str(), "re");
+        if (!pipe) throw std::runtime_error("can't run " + command);
+        char buffer[4096];
+        while (std::size_t count = ::fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, count);
+        int result = ::pclose(pipe);
+        if (status) *status = WIFEXITED(result) ? WEXITSTATUS(result) : 128 + WTERMSIG(result);
+    });
+    return output;
+}
+
+void Host::ip(const std::string& arguments) const {
+    int status = 0;
+    std::string output = shell("ip " + arguments, &status);
+    if (status != 0) throw std::runtime_error("ip " + arguments + ": " + output);
+}
+
+void Host::set(const std::string& setting, const std::string& value) const {
+    runBody([&] {
+        std::ofstream file("/proc/sys/" + setting);
+        if (!(file << value << std::flush)) throw std::runtime_error("can't set " + setting);
+    });
+}
+
+void connect(const Host& a, const std::string& interfaceA, const std::string& addressA, const Host& b,
+             const std::string& interfaceB, const std::string& addressB) {
+    platform::Descriptor other(::fcntl(b.descriptor(), F_DUPFD_CLOEXEC, 0));
+    a.ip("link add " + interfaceA + " type veth peer name " + interfaceB + " netns " + pathOf(other));
+    if (!addressA.empty()) a.ip("addr add " + addressA + " dev " + interfaceA);
+    if (!addressB.empty()) b.ip("addr add " + addressB + " dev " + interfaceB);
+    a.ip("link set " + interfaceA + " up");
+    b.ip("link set " + interfaceB + " up");
+}
+
+} // namespace rig
