@@ -1,0 +1,109 @@
+#include "KRLog/KRLogger.h"
+
+#include "KRLog/KRDDLogProxy.h"
+#include "KRLog/KRLogFiles.h"
+#include "platform/Queue.h"
+
+#include <atomic>
+#include <iostream>
+#include <mutex>
+
+namespace kestovane {
+
+using platform::Bundle;
+
+// MARK: levels
+
+namespace {
+
+std::atomic<LogLevel> defaultFileLevel = LogLevel::off;
+std::atomic<LogLevel> defaultConsoleLevel = LogLevel::off;
+
+void tellChange(const std::string& subject, LogLevel from, LogLevel to) {
+    if (from == to) return;
+    std::cout << subject + " was changed from \"" + description(from) + "\" to \"" + description(to) + "\"\n" << std::flush;
+}
+
+} // namespace
+
+LogLevel defaultFileLogLevel() { return defaultFileLevel; }
+LogLevel defaultConsoleLogLevel() { return defaultConsoleLevel; }
+void setDefaultFileLogLevel(LogLevel level) {
+    tellChange("Default file log level", defaultFileLevel.exchange(level), level);
+}
+void setDefaultConsoleLogLevel(LogLevel level) {
+    tellChange("Default console log level", defaultConsoleLevel.exchange(level), level);
+}
+
+// MARK: logger
+
+struct KRLogger::State {
+    const Bundle bundle;
+    const std::shared_ptr<KRDDLogProxyProtocol> proxy;
+
+    std::mutex mutex;
+    std::optional<KRLoggerConfiguration> configuration; // absent: follows the defaults
+};
+
+KRLogger::KRLogger(Bundle bundle) : KRLogger(std::move(bundle), KRDDLogProxy::frameworks()) {}
+
+KRLogger::KRLogger(Bundle bundle, std::shared_ptr<KRDDLogProxyProtocol> proxy, LogLevel fileLogLevel,
+                   LogLevel consoleLogLevel)
+    : state_(std::make_shared<State>(std::move(bundle), std::move(proxy))) {
+    KRLoggerConfiguration wanted{fileLogLevel, consoleLogLevel};
+    if (wanted != KRLoggerConfiguration()) setConfiguration(wanted);
+    logBanner();
+}
+
+const Bundle& KRLogger::bundle() const { return state_->bundle; }
+std::string KRLogger::description() const { return bundleDisplayName(state_->bundle); }
+
+KRLoggerConfiguration KRLogger::configuration() const {
+    std::lock_guard guard(state_->mutex);
+    return state_->configuration.value_or(KRLoggerConfiguration());
+}
+
+void KRLogger::setConfiguration(const KRLoggerConfiguration& wanted) const {
+    KRLoggerConfiguration old = configuration();
+    {
+        std::lock_guard guard(state_->mutex);
+        state_->configuration = wanted;
+    }
+    if (old == wanted) return;
+    platform::Queue::asyncOnCurrent([name = description(), old, wanted] {
+        std::string subject = " log level for logger \"" + name + "\"";
+        tellChange("File" + subject, old.fileLogLevel, wanted.fileLogLevel);
+        tellChange("Console" + subject, old.consoleLogLevel, wanted.consoleLogLevel);
+    });
+}
+
+void KRLogger::log(LogFlag flag, const LazyText& message, const LogDetails& details, const CallSite& site) const {
+    state_->proxy->log(flag, message, details, site, *this);
+}
+
+void KRLogger::flush() const { state_->proxy->flush(); }
+
+void KRLogger::logBanner() const {
+    const Bundle& bundle = state_->bundle;
+    bool isMain = bundle == Bundle::main();
+    auto text = [&] {
+        auto value = [&](const char* key) {
+            auto found = bundle.info.find(key);
+            return found == bundle.info.end() ? std::nullopt : std::optional(found->second);
+        };
+        std::string lines = "New logger:";
+        if (!bundle.info.empty()) {
+            lines += "\n\tBundle: " + description() + " ";
+            if (auto version = value("CFBundleShortVersionString")) lines += "v" + *version;
+            if (auto build = value("CFBundleVersion"); build && isMain) lines += " (" + *build + ")";
+        }
+        if (auto file = isMain ? state_->proxy->currentLogFilePath() : std::nullopt)
+            lines += "\n\tFile: " + file->native();
+        KRLoggerConfiguration levels = configuration();
+        return lines + "\n\tLevels: File: " + kestovane::description(levels.fileLogLevel) +
+               ". Console: " + kestovane::description(levels.consoleLogLevel);
+    };
+    log(LogFlag::info, text, {}, {"", ""});
+}
+
+} // namespace kestovane

@@ -1,0 +1,180 @@
+#include "KRLog/RollingFile.h"
+
+#include "KRLog/LogDate.h"
+#include "KRLog/LogWriter.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <tuple>
+#include <unistd.h>
+
+namespace kestovane {
+
+namespace fs = std::filesystem;
+
+// What is not constant belongs to the writer's thread.
+struct RollingFile::State {
+    State(LogFilePolicy policy, platform::Clock& clock) : policy(std::move(policy)), clock(clock) {}
+    ~State() { close(); }
+
+    const LogFilePolicy policy;
+    platform::Clock& clock;
+    int descriptor = -1;
+    fs::path path; // of the open file, and since when it is written
+    platform::Date begun;
+
+    void append(std::string_view line);
+    bool prepare();
+    bool isUsable() const;
+    bool reopenNewest();
+    bool openNew();
+    void removeOldFiles() const;
+    void close();
+
+    bool isLogFile(const fs::path&) const;
+    std::vector<fs::path> files() const;
+    std::vector<fs::path> sortedFiles() const;
+};
+
+// MARK: writing
+
+void RollingFile::State::append(std::string_view line) {
+    if (!prepare()) return;
+    while (!line.empty()) {
+        ssize_t count = ::write(descriptor, line.data(), line.size());
+        if (count > 0)
+            line.remove_prefix(static_cast<std::size_t>(count));
+        else if (errno != EINTR)
+            return;
+    }
+}
+
+/// Sees to it that an open file may take a line.
+bool RollingFile::State::prepare() {
+    return (descriptor >= 0 && isUsable()) || reopenNewest() || openNew();
+}
+
+/// Neither removed, nor full, nor old.
+bool RollingFile::State::isUsable() const {
+    struct stat status;
+    return ::fstat(descriptor, &status) == 0 && status.st_nlink > 0 &&
+           static_cast<std::uintmax_t>(status.st_size) < policy.maximumFileSize &&
+           clock.date() - begun < static_cast<double>(policy.rollingFrequency.count());
+}
+
+namespace {
+constexpr int openFlags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NOFOLLOW;
+}
+
+bool RollingFile::State::reopenNewest() {
+    close();
+    std::vector<fs::path> existing = sortedFiles();
+    if (existing.empty()) return false;
+    path = existing.front();
+    begun = *findLogDate(path.filename().native(), policy.dateFormat);
+    descriptor = ::open(path.c_str(), openFlags);
+    if (descriptor >= 0 && ::flock(descriptor, LOCK_EX | LOCK_NB) == 0 && isUsable()) return true;
+    close();
+    return false;
+}
+
+bool RollingFile::State::openNew() {
+    std::error_code ignored;
+    fs::create_directories(policy.directory, ignored);
+    begun = clock.date();
+    std::string name = policy.prefix + logDate(begun, policy.dateFormat) + policy.postfix;
+    path = policy.directory / name;
+    // A name can be taken, by a file of the same second or day: "name 2.log" then, and so on.
+    for (int number = 2; (descriptor = ::open(path.c_str(), openFlags | O_CREAT | O_EXCL, 0600)) < 0; ++number) {
+        if (errno != EEXIST) return false;
+        path.replace_filename(fs::path(name).stem().native() + " " + std::to_string(number) + ".log");
+    }
+    ::flock(descriptor, LOCK_EX | LOCK_NB); // tells other processes to write elsewhere
+    removeOldFiles();
+    return true;
+}
+
+void RollingFile::State::removeOldFiles() const {
+    std::vector<fs::path> others = sortedFiles();
+    std::erase(others, path);
+    std::error_code ignored;
+    for (std::size_t i = policy.maximumNumberOfLogFiles - 1; i < others.size(); ++i) fs::remove(others[i], ignored);
+}
+
+void RollingFile::State::close() {
+    if (descriptor >= 0) ::close(descriptor);
+    descriptor = -1;
+}
+
+// MARK: listing
+
+bool RollingFile::State::isLogFile(const fs::path& file) const {
+    std::string name = file.filename();
+    return name.starts_with(policy.prefix) && name.ends_with(".log") && findLogDate(name, policy.dateFormat);
+}
+
+std::vector<fs::path> RollingFile::State::files() const {
+    std::vector<fs::path> found;
+    std::error_code error;
+    for (fs::directory_iterator entry(policy.directory, error), end; !error && entry != end; entry.increment(error))
+        if (std::error_code ignored; entry->symlink_status(ignored).type() == fs::file_type::regular &&
+                                     isLogFile(entry->path()))
+            found.push_back(entry->path());
+    return found;
+}
+
+std::vector<fs::path> RollingFile::State::sortedFiles() const {
+    // The last written is the newest. That order survives a change of the time zone, which names do not; they
+    // decide between files of one instant, where " 10" comes after " 2".
+    struct Entry {
+        std::tuple<fs::file_time_type, platform::Date, std::size_t, std::string> rank;
+        fs::path path;
+    };
+    std::vector<Entry> entries;
+    for (fs::path& file : files()) {
+        std::error_code ignored;
+        std::string name = file.filename();
+        auto begun = findLogDate(name, policy.dateFormat).value_or(platform::Date{});
+        entries.push_back({{fs::last_write_time(file, ignored), begun, name.size(), name}, std::move(file)});
+    }
+    std::ranges::sort(entries, std::greater(), &Entry::rank);
+    std::vector<fs::path> sorted;
+    for (Entry& entry : entries) sorted.push_back(std::move(entry.path));
+    return sorted;
+}
+
+// MARK: interface
+
+RollingFile::RollingFile(LogFilePolicy policy, platform::Clock& clock)
+    : state_(std::make_shared<State>(std::move(policy), clock)) {}
+
+const fs::path& RollingFile::directory() const { return state_->policy.directory; }
+
+void RollingFile::write(std::string text, bool async) {
+    if (!text.ends_with('\n')) text += '\n';
+    if (async && !logWriter().isCurrent())
+        logWriter().async([state = state_, text = std::move(text)] { state->append(text); });
+    else
+        logWriter().sync([&] { state_->append(text); });
+}
+
+void RollingFile::flush() {
+    logWriter().sync([&] {
+        if (state_->descriptor >= 0) ::fdatasync(state_->descriptor);
+    });
+}
+
+std::optional<fs::path> RollingFile::currentFile() {
+    return logWriter().sync([&]() -> std::optional<fs::path> {
+        if (!state_->prepare()) return std::nullopt;
+        return state_->path;
+    });
+}
+
+std::vector<fs::path> RollingFile::files() const { return state_->files(); }
+std::vector<fs::path> RollingFile::sortedFiles() const { return state_->sortedFiles(); }
+
+} // namespace kestovane
