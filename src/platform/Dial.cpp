@@ -1,0 +1,94 @@
+#include "platform/Dial.h"
+
+#include <arpa/inet.h>
+#include <cerrno>
+#include <charconv>
+#include <netdb.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+namespace platform {
+
+namespace {
+
+Result<Descriptor> connectSocket(int type, const sockaddr_in& address, const DialOptions& options) {
+    Descriptor socket(::socket(AF_INET, type | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!socket) return fail(lastPosixError("socket"));
+    if (options.control)
+        if (auto controlled = options.control(socket.get()); !controlled) return fail(controlled.error());
+    if (options.source.s_addr != INADDR_ANY) {
+        sockaddr_in source{};
+        source.sin_family = AF_INET;
+        source.sin_addr = options.source;
+        if (::bind(socket.get(), reinterpret_cast<const sockaddr*>(&source), sizeof source) < 0)
+            return fail(lastPosixError("bind"));
+    }
+    if (::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0 &&
+        errno != EINPROGRESS)
+        return fail(lastPosixError("connect"));
+    return socket;
+}
+
+} // namespace
+
+Result<Descriptor> dialTcp(const sockaddr_in& address, const DialOptions& options, const Context& context) {
+    auto socket = connectSocket(SOCK_STREAM, address, options);
+    while (socket) {
+        if (auto ended = context.error()) return fail(*ended);
+        pollfd watched[] = {{socket->get(), POLLOUT, 0}, {context.descriptor(), POLLIN, 0}};
+        if (::poll(watched, 2, context.pollTimeout()) < 0 && errno != EINTR) return fail(lastPosixError("poll"));
+        if (!watched[0].revents) continue;
+        int error = 0;
+        socklen_t length = sizeof error;
+        ::getsockopt(socket->get(), SOL_SOCKET, SO_ERROR, &error, &length);
+        if (error) return fail("connect", posixError(error));
+        break;
+    }
+    return socket;
+}
+
+Result<Descriptor> dialUdp(const sockaddr_in& address, const DialOptions& options) {
+    return connectSocket(SOCK_DGRAM, address, options);
+}
+
+std::optional<in_addr> parseIPv4(const std::string& text) {
+    in_addr address{};
+    if (::inet_pton(AF_INET, text.c_str(), &address) != 1) return std::nullopt;
+    return address;
+}
+
+std::string textOf(in_addr address) {
+    char buffer[INET_ADDRSTRLEN];
+    return ::inet_ntop(AF_INET, &address, buffer, sizeof buffer);
+}
+
+Result<sockaddr_in> resolve(const std::string& hostAndPort) {
+    std::size_t colon = hostAndPort.rfind(':');
+    std::string host = hostAndPort.substr(0, colon);
+    std::uint16_t port = 0;
+    if (colon != hostAndPort.npos) {
+        const char* end = hostAndPort.data() + hostAndPort.size();
+        auto [last, error] = std::from_chars(hostAndPort.data() + colon + 1, end, port);
+        if (error != std::errc() || last != end) colon = hostAndPort.npos;
+    }
+    if (colon == hostAndPort.npos) return fail("\"" + hostAndPort + "\" is no host with a port");
+
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    if (auto literal = parseIPv4(host)) {
+        address.sin_addr = *literal;
+        return address;
+    }
+    addrinfo hints{};
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    addrinfo* found = nullptr;
+    if (int status = ::getaddrinfo(host.c_str(), nullptr, &hints, &found); status != 0)
+        return fail("resolve " + host, Error("resolver", status, ::gai_strerror(status)));
+    address.sin_addr = reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
+    ::freeaddrinfo(found);
+    return address;
+}
+
+} // namespace platform

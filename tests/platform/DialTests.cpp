@@ -1,0 +1,91 @@
+#include "platform/Background.h"
+#include "platform/Dial.h"
+#include "platform/Task.h"
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+using namespace platform;
+using namespace std::chrono_literals;
+
+namespace {
+
+sockaddr_in boundTo(const Descriptor& socket, const char* address) {
+    sockaddr_in local{};
+    local.sin_family = AF_INET;
+    local.sin_addr = *parseIPv4(address);
+    socklen_t length = sizeof local;
+    ::bind(socket.get(), reinterpret_cast<sockaddr*>(&local), length);
+    ::getsockname(socket.get(), reinterpret_cast<sockaddr*>(&local), &length);
+    return local;
+}
+
+} // namespace
+
+TEST(DialTest, ConnectsFromTheGivenAddressAndTellsWhyNot) {
+    Descriptor listener(::socket(AF_INET, SOCK_STREAM, 0));
+    sockaddr_in address = boundTo(listener, "127.0.0.1");
+    EXPECT_EQ(dialTcp(address, {}, Context()).error().code(), ECONNREFUSED);
+
+    ::listen(listener.get(), 1);
+    DialOptions options;
+    options.source = *parseIPv4("127.0.0.9");
+    int seen = -1;
+    options.control = [&](int descriptor) -> Result<> {
+        seen = descriptor;
+        return {};
+    };
+    auto socket = dialTcp(address, options, Context().withTimeout(5s));
+    ASSERT_TRUE(socket) << socket.error().text();
+    EXPECT_EQ(socket->get(), seen);
+    sockaddr_in peer{};
+    socklen_t length = sizeof peer;
+    Descriptor accepted(::accept(listener.get(), reinterpret_cast<sockaddr*>(&peer), &length));
+    EXPECT_EQ(textOf(peer.sin_addr), "127.0.0.9");
+
+    const Error refused("refused");
+    options.control = [&](int) -> Result<> { return fail(refused); };
+    EXPECT_TRUE(dialTcp(address, options, Context()).error().is(refused));
+}
+
+TEST(DialTest, EndsWithItsContext) {
+    // A listener whose queue is full answers nobody.
+    Descriptor listener(::socket(AF_INET, SOCK_STREAM, 0));
+    sockaddr_in address = boundTo(listener, "127.0.0.1");
+    ::listen(listener.get(), 0);
+    std::vector<Descriptor> waiting;
+    while (waiting.size() < 8) {
+        auto socket = dialTcp(address, {}, Context().withTimeout(50ms));
+        if (!socket) break;
+        waiting.push_back(std::move(*socket));
+    }
+    Context context;
+    Task<> canceller("cancel", [&](const Context& task) {
+        task.sleep(50ms);
+        context.cancel();
+    });
+    EXPECT_TRUE(dialTcp(address, {}, context).error().is(ErrCanceled));
+    EXPECT_TRUE(dialTcp(address, {}, Context().withTimeout(20ms)).error().is(ErrDeadlineExceeded));
+}
+
+TEST(DialTest, ResolvesLiteralsNamesAndNothingElse) {
+    auto address = resolve("192.0.2.1:53");
+    ASSERT_TRUE(address);
+    EXPECT_EQ(textOf(address->sin_addr), "192.0.2.1");
+    EXPECT_EQ(ntohs(address->sin_port), 53);
+    EXPECT_EQ(textOf(resolve("localhost:1")->sin_addr), "127.0.0.1");
+    for (const char* text : {"192.0.2.1", "192.0.2.1:", "192.0.2.1:65536", "192.0.2.1:1x"}) EXPECT_FALSE(resolve(text)) << text;
+}
+
+TEST(BackgroundTest, IsWaitedFor) {
+    std::atomic<int> finished = 0;
+    for (int i = 0; i < 3; ++i)
+        runInBackground("work", [&](const Context& context) {
+            context.sleep(20ms);
+            ++finished;
+        });
+    EXPECT_FALSE(waitForBackgroundWork(0s));
+    EXPECT_TRUE(waitForBackgroundWork(5s));
+    EXPECT_EQ(finished, 3);
+}
