@@ -14,7 +14,7 @@ namespace {
 struct State {
     std::mutex mutex;
     std::condition_variable ended;
-    int running = 0;
+    int awaited = 0; // how much of the running work the end of the process waits for
     Context context;
 };
 
@@ -31,20 +31,21 @@ State& state() {
 
 } // namespace
 
-void runInBackground(const std::string& name, std::function<void(const Context&)> body) {
+void runInBackground(const std::string& name, AtExit atExit, std::function<void(const Context&)> body) {
     State& all = state();
+    const int awaited = atExit == AtExit::wait ? 1 : 0;
     {
         std::lock_guard guard(all.mutex);
-        ++all.running;
+        all.awaited += awaited;
     }
     // The thread hands itself over when it is done; the next one to end joins it.
     auto self = std::make_shared<std::promise<std::thread>>();
-    self->set_value(startThread(name, [&all, self, body = std::move(body)]() mutable {
+    self->set_value(startThread(name, [&all, awaited, self, body = std::move(body)]() mutable {
         body(all.context);
         body = nullptr;
         joinOrLeave(self->get_future().get());
         std::lock_guard guard(all.mutex);
-        --all.running;
+        all.awaited -= awaited;
         all.ended.notify_all();
     }));
 }
@@ -52,7 +53,7 @@ void runInBackground(const std::string& name, std::function<void(const Context&)
 bool waitForBackgroundWork(Duration limit) {
     State& all = state();
     std::unique_lock lock(all.mutex);
-    return all.ended.wait_for(lock, limit, [&] { return all.running == 0; });
+    return all.ended.wait_for(lock, limit, [&] { return all.awaited == 0; });
 }
 
 } // namespace platform

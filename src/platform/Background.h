@@ -8,11 +8,16 @@
 
 namespace platform {
 
-/// Runs `body` on a thread of its own and returns at once. The end of the process waits for it, for 2 seconds at
-/// the most; then its context ends.
-void runInBackground(const std::string& name, std::function<void(const Context&)> body);
+/// What the end of the process does about work that still runs.
+enum class AtExit {
+    wait,   // for 2 seconds at the most; then its context ends
+    abandon,
+};
 
-/// Waits until no such work is left, or `limit` has passed: then false.
+/// Runs `body` on a thread of its own and returns at once.
+void runInBackground(const std::string& name, AtExit atExit, std::function<void(const Context&)> body);
+
+/// Waits until no work of the first kind is left, or `limit` has passed: then false.
 bool waitForBackgroundWork(Duration limit);
 
 } // namespace platform

@@ -81,7 +81,7 @@ TEST(DialTest, ResolvesLiteralsNamesAndNothingElse) {
 TEST(BackgroundTest, IsWaitedFor) {
     std::atomic<int> finished = 0;
     for (int i = 0; i < 3; ++i)
-        runInBackground("work", [&](const Context& context) {
+        runInBackground("work", AtExit::wait, [&](const Context& context) {
             context.sleep(20ms);
             ++finished;
         });
