@@ -9,6 +9,12 @@ namespace platform {
 
 using namespace std::chrono_literals;
 
+Duration fromSeconds(double seconds) {
+    double count = seconds * 1e9;
+    if (!(count > 0)) return Duration::zero();
+    return count >= 0x1p63 ? Duration::max() : Duration(static_cast<Duration::rep>(count));
+}
+
 Instant Clock::after(Duration delay) const {
     Instant start = now();
     if (delay <= Duration::zero()) return start;

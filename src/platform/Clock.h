@@ -12,6 +12,10 @@ namespace platform {
 
 using Duration = std::chrono::nanoseconds;
 
+/// A number of seconds as a duration: negative counts and no number give 0, too large ones the longest there
+/// is.
+Duration fromSeconds(double);
+
 /// Monotonic time, as nanoseconds since an unspecified start. Stands still while the machine sleeps.
 struct MonotonicTime {
     using rep = Duration::rep;

@@ -25,6 +25,13 @@ struct WorkItem::State {
         return cancelled;
     }
 
+    void cancel() {
+        Closure released; // destroyed after the lock is gone: it may hold the last reference to anything
+        std::lock_guard guard(mutex);
+        cancelled = true;
+        released.swap(body);
+    }
+
     void run() {
         Closure now;
         {
@@ -39,11 +46,7 @@ struct WorkItem::State {
 };
 
 void WorkItem::cancel() const {
-    if (!state_) return;
-    Closure released; // destroyed after the lock is gone: it may hold the last reference to anything
-    std::lock_guard guard(state_->mutex);
-    state_->cancelled = true;
-    released.swap(state_->body);
+    if (state_) state_->cancel();
 }
 
 bool WorkItem::isCancelled() const { return state_ && state_->isCancelled(); }
@@ -84,11 +87,20 @@ struct Queue::State {
         apply();
         if (waiting) ::eventfd_write(wakeDescriptor, 1);
     }
-    void add(Item item) {
-        change([&] { ready.push_back(std::move(item)); });
+    void add(const Item& item) {
+        add(item, [&] { ready.push_back(item); });
     }
-    void add(Instant due, Item item) {
-        change([&] { timers.emplace(due, std::move(item)); });
+    void add(Instant due, const Item& item) {
+        add(item, [&] { timers.emplace(due, item); });
+    }
+    template <class Insert>
+    void add(const Item& item, const Insert& insert) {
+        bool dropped = false;
+        change([&] {
+            dropped = stopped;
+            if (!dropped) insert();
+        });
+        if (dropped) item->cancel();
     }
 
     Instant nextTimer() { // with the lock held
@@ -176,16 +188,24 @@ Queue::Queue(std::string label, Clock& clock) : state_(std::make_shared<State>(s
 
 Queue::~Queue() {
     state_->clockRegistration.reset();
-    std::deque<State::Item> dropped; // closures may hold anything: they go without the lock
-    std::multimap<Instant, State::Item> droppedTimers;
-    std::vector<std::shared_ptr<State::Watch>> droppedWatches;
+    stop();
+    joinOrLeave(std::move(state_->thread));
+}
+
+void Queue::stop() {
+    std::deque<State::Item> dropped;
+    std::multimap<Instant, State::Item> timers;
+    std::vector<std::shared_ptr<State::Watch>> watches;
     state_->change([&] {
         state_->stopped = true;
         dropped.swap(state_->ready);
-        droppedTimers.swap(state_->timers);
-        droppedWatches.swap(state_->watches);
+        timers.swap(state_->timers);
+        watches.swap(state_->watches);
     });
-    joinOrLeave(std::move(state_->thread));
+    // Handles on them may live on: cancelling releases what the closures hold, here and without the lock.
+    for (const auto& [due, item] : timers) dropped.push_back(item);
+    for (const auto& watch : watches) dropped.push_back(watch->item);
+    for (const State::Item& item : dropped) item->cancel();
 }
 
 WorkItem Queue::async(Closure body) {
@@ -213,7 +233,7 @@ Source Queue::every(Duration first, Duration period, Closure body) {
 Source Queue::watch(int descriptor, short events, std::function<void(short)> handler) {
     auto item = std::make_shared<WorkItem::State>();
     auto watch = std::make_shared<State::Watch>(State::Watch{descriptor, events, std::move(handler), item});
-    state_->change([&] { state_->watches.push_back(std::move(watch)); });
+    state_->add(item, [&] { state_->watches.push_back(std::move(watch)); });
     return Source(WorkItem(item));
 }
 

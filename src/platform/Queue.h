@@ -88,6 +88,10 @@ public:
     /// the caller's, who cancels the watch before closing it.
     [[nodiscard]] Source watch(int descriptor, short events, std::function<void(short)> handler);
 
+    /// Ends the queue early, without waiting: the closure under way is the last one. What has not begun and all
+    /// that is handed in later is released without running; `sync` must not be called any more.
+    void stop();
+
     bool isCurrent() const;
     const std::string& label() const;
     Clock& clock() const;

@@ -86,6 +86,24 @@ TEST(QueueTest, CanBeReleasedFromItsOwnClosure) {
     EXPECT_TRUE(released.wait(Context().withTimeout(5s)));
 }
 
+TEST(QueueTest, ReleasesWhatItNoLongerRuns) {
+    Queue queue("test");
+    auto held = std::make_shared<int>();
+    Promise<> begun, go;
+    queue.async([=] {
+        begun.resolve();
+        go.wait();
+    });
+    begun.wait();
+    WorkItem handle = queue.after(1h, [held] { ++*held; });
+    queue.async([held] { ++*held; });
+    queue.stop();
+    queue.async([held] { ++*held; });
+    EXPECT_EQ(held.use_count(), 1);
+    EXPECT_EQ(*held, 0);
+    go.resolve();
+}
+
 TEST(ContextTest, EndsWithItsParentItsDeadlineAndItsCause) {
     VirtualClock clock;
     Context parent(clock);
