@@ -66,8 +66,7 @@ class OneShotCompletion {
 public:
     using Handler = std::function<void(Value)>;
 
-    explicit OneShotCompletion(Handler handler)
-        : handler_(std::make_shared<Atomic<Handler>>(std::move(handler))) {}
+    explicit OneShotCompletion(Handler handler) : handler_(std::make_shared<Atomic<Handler>>(std::move(handler))) {}
 
     void operator()(Value value) const {
         if (Handler handler = handler_->swap(nullptr)) handler(std::move(value));

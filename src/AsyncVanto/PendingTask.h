@@ -40,7 +40,8 @@ public:
     /// Settled with the supplied result.
     const platform::Promise<Success>& task() const { return task_; }
 
-    /// Fails with `PendingTaskError::continuationResumedMoreThanOneTime`, and changes nothing, when it is not the first.
+    /// Fails with `PendingTaskError::continuationResumedMoreThanOneTime`, and changes nothing, when it is not the
+    /// first.
     platform::Result<> resume(Result with) const {
         if (task_.settle(std::move(with))) return {};
         return platform::fail(PendingTaskError::continuationResumedMoreThanOneTime);

@@ -12,9 +12,15 @@ constexpr std::string_view teamIdentifier = "KSTVN7E4NE";
 
 /// What the application's helpers add to its identifier. Removed in this order.
 constexpr std::string_view processSuffixes[] = {
-    ".launchAgent",          ".PacketTunnel-OpenVPN", ".PacketTunnel-WireGuard",
-    ".PacketTunnel-Tellun",  ".PacketTunnel-DNSProxy", ".TransparentProxy",
-    ".KestovaneWidget",      ".Antivirus",            ".KestovaneFinderExtension",
+    ".launchAgent",
+    ".PacketTunnel-OpenVPN",
+    ".PacketTunnel-WireGuard",
+    ".PacketTunnel-Tellun",
+    ".PacketTunnel-DNSProxy",
+    ".TransparentProxy",
+    ".KestovaneWidget",
+    ".Antivirus",
+    ".KestovaneFinderExtension",
 };
 
 } // namespace
@@ -46,7 +52,8 @@ std::string tunnelGroup() { return appendTargetSuffixTo(teamIdentifierPrefix() +
 std::string appendTargetSuffixTo(const std::string& name) {
     std::string identifier = mainAppBundleIdentifier();
     for (std::string_view suffix : {".dev", ".direct"})
-        if (identifier.ends_with(suffix) || identifier.contains(std::string(suffix) + ".")) return name + std::string(suffix);
+        if (identifier.ends_with(suffix) || identifier.contains(std::string(suffix) + "."))
+            return name + std::string(suffix);
     return name;
 }
 

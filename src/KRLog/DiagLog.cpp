@@ -19,7 +19,7 @@ namespace {
 struct KindRow {
     Kind kind;
     FileKind fileKind;
-    DiagLog::FileLog DiagLog::*log;
+    DiagLog::FileLog DiagLog::* log;
 };
 
 /// In the order of `DiagnosticsLogType`.
@@ -42,8 +42,8 @@ struct FlagRow {
     LogFlag flag;
 };
 constexpr FlagRow flags[] = {
-    {"Error⛔️", LogFlag::error},      {"Infoℹ️", LogFlag::info}, {"Warning🤲", LogFlag::warning},
-    {"App action🎬", LogFlag::info}, {"Parameter⚙️", LogFlag::info},      {"API📩", LogFlag::info},
+    {"Error⛔️", LogFlag::error},     {"Infoℹ️", LogFlag::info},      {"Warning🤲", LogFlag::warning},
+    {"App action🎬", LogFlag::info}, {"Parameter⚙️", LogFlag::info}, {"API📩", LogFlag::info},
     {"Analytics📊", LogFlag::info},
 };
 
@@ -79,7 +79,8 @@ constexpr const char* directTunnelBase = "/Library/Kestovane/logs/";
 Base baseLogsPath() {
     if (isAntivirus()) {
         std::string suite = BundleUtils::teamIdentifierPrefix() + "com.kestovane.vpn.direct";
-        auto folder = DiagLog::readPreference ? DiagLog::readPreference(suite, "avSysEx_updateFolderPath") : std::nullopt;
+        auto folder =
+            DiagLog::readPreference ? DiagLog::readPreference(suite, "avSysEx_updateFolderPath") : std::nullopt;
         if (!folder) return std::nullopt;
         return fs::path(*folder).parent_path().native();
     }
@@ -95,7 +96,8 @@ fs::path folder(const std::string& base, FileKind kind) {
 std::string messageText(DiagLogFlag flag, const std::string& message, const LogValue& value) {
     std::string text(flags[static_cast<std::size_t>(flag)].label);
     text += "|" + message;
-    if (const auto& error = value.error()) text += ".Code: " + std::to_string(error->code()) + ". Error: " + error->text();
+    if (const auto& error = value.error())
+        text += ".Code: " + std::to_string(error->code()) + ". Error: " + error->text();
     if (const auto& shown = value.text(); shown && *shown != "()") text += " [with value: " + *shown + "]";
     return text + "|";
 }
@@ -104,7 +106,8 @@ void remove(const std::vector<fs::path>& files) {
     for (const fs::path& file : files) {
         std::error_code error;
         if (!fs::remove(file, error) && error)
-            std::cout << "Can't remove file at url: " << file.native() << " with error:  " << error.message() << std::endl;
+            std::cout << "Can't remove file at url: " << file.native() << " with error:  " << error.message()
+                      << std::endl;
     }
 }
 
@@ -154,11 +157,12 @@ DiagLog::DiagLog(platform::Clock& clock) : clock_(clock), tunnelKind_(runningTun
 // MARK: writing
 
 void DiagLog::log(Kind kind, std::string message, DiagLogFlag flag, LogValue value, CallSite site) {
-    logWriter().async([weak = weak_from_this(), kind, message = std::move(message), flag, value = std::move(value), site,
-                       date = clock_.date()] {
+    logWriter().async([weak = weak_from_this(), kind, message = std::move(message), flag, value = std::move(value),
+                       site, date = clock_.date()] {
         auto log = weak.lock();
         if (!log) return;
-        LogMessage finished{messageText(flag, message, value), flags[static_cast<std::size_t>(flag)].flag, site, date, 0, {}};
+        LogMessage finished{
+            messageText(flag, message, value), flags[static_cast<std::size_t>(flag)].flag, site, date, 0, {}};
         if (log->isFileWritingAllowed()) log->writeMessage(finished, kind);
     });
 }

@@ -12,18 +12,12 @@ struct FileKind {
 };
 
 constexpr FileKind fileKinds[] = {
-    {"application", "-app.log"},
-    {"api", "-api.log"},
-    {"appAntivirus", "-appav.log"},
-    {"antivirus", "-av.log"},
-    {"googleAnalytics", "-ga.log"},
-    {"restricted", "-restricted.log"},
-    {"wireguard", "-wireguard.log"},
-    {"dnsProxy", "-dnsProxy.log"},
-    {"debug", "-debug.log"},
-    {"vpnStats", "-vpnStats.log"},
-    {"events", "-events.log"},
-    {"tellun", "-tellun.log"},
+    {"application", "-app.log"},     {"api", "-api.log"},
+    {"appAntivirus", "-appav.log"},  {"antivirus", "-av.log"},
+    {"googleAnalytics", "-ga.log"},  {"restricted", "-restricted.log"},
+    {"wireguard", "-wireguard.log"}, {"dnsProxy", "-dnsProxy.log"},
+    {"debug", "-debug.log"},         {"vpnStats", "-vpnStats.log"},
+    {"events", "-events.log"},       {"tellun", "-tellun.log"},
 };
 
 const FileKind& row(DiagLogFileKind kind) { return fileKinds[static_cast<std::size_t>(kind)]; }
@@ -32,7 +26,8 @@ const FileKind& row(DiagLogFileKind kind) { return fileKinds[static_cast<std::si
 
 std::string_view folderName(DiagLogFileKind kind) { return row(kind).folder; }
 
-std::shared_ptr<RollingFile> makeFileLog(DiagLogFileKind kind, std::filesystem::path directory, platform::Clock& clock) {
+std::shared_ptr<RollingFile> makeFileLog(DiagLogFileKind kind, std::filesystem::path directory,
+                                         platform::Clock& clock) {
     return std::make_shared<RollingFile>(
         LogFilePolicy{.directory = std::move(directory), .postfix = std::string(row(kind).postfix)}, clock);
 }

@@ -21,7 +21,8 @@ std::atomic<LogLevel> defaultConsoleLevel = LogLevel::off;
 
 void tellChange(const std::string& subject, LogLevel from, LogLevel to) {
     if (from == to) return;
-    std::cout << subject + " was changed from \"" + description(from) + "\" to \"" + description(to) + "\"\n" << std::flush;
+    std::cout << subject + " was changed from \"" + description(from) + "\" to \"" + description(to) + "\"\n"
+              << std::flush;
 }
 
 } // namespace

@@ -43,7 +43,8 @@ std::string logDate(platform::Date date, std::string_view format) {
     std::string text;
     for (std::size_t at = 0, length; at < format.size(); at += length) {
         char letter = format[at];
-        for (length = 1; at + length < format.size() && format[at + length] == letter; ++length) {}
+        for (length = 1; at + length < format.size() && format[at + length] == letter; ++length) {
+        }
         if (int* number = field(time, letter)) {
             appendNumber(text, *number + offset(letter), length);
         } else if (letter == 'S') {

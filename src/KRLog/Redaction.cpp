@@ -39,7 +39,8 @@ std::vector<Rule> makeRules() {
     rules.emplace_back(R"re((token)\s*:\s*)re" + quoted, R"($1: "[REDACTED]")");
     // All other forms: behind "=", escaped, cut off, without quotes, or a whole object.
     rules.emplace_back(R"re((token\\*"?\s*[:=]\s*)(?!"\[REDACTED\]"))re"
-                       "(?:" + quoted + R"re(|\\*"[^"]*"?|[\[{].*|(?:Bearer\s+)?[^\s"\\,;&}\])]+))re",
+                       "(?:" +
+                           quoted + R"re(|\\*"[^"]*"?|[\[{].*|(?:Bearer\s+)?[^\s"\\,;&}\])]+))re",
                        "$1[REDACTED]");
     rules.emplace_back(R"re((\bBearer\s+)[A-Za-z0-9._~+/=-]+)re", "$1[REDACTED]");
     return rules;

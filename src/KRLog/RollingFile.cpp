@@ -53,9 +53,7 @@ void RollingFile::State::append(std::string_view line) {
 }
 
 /// Sees to it that an open file may take a line.
-bool RollingFile::State::prepare() {
-    return (descriptor >= 0 && isUsable()) || reopenNewest() || openNew();
-}
+bool RollingFile::State::prepare() { return (descriptor >= 0 && isUsable()) || reopenNewest() || openNew(); }
 
 /// Neither removed, nor full, nor old.
 bool RollingFile::State::isUsable() const {
@@ -120,8 +118,8 @@ std::vector<fs::path> RollingFile::State::files() const {
     std::vector<fs::path> found;
     std::error_code error;
     for (fs::directory_iterator entry(policy.directory, error), end; !error && entry != end; entry.increment(error))
-        if (std::error_code ignored; entry->symlink_status(ignored).type() == fs::file_type::regular &&
-                                     isLogFile(entry->path()))
+        if (std::error_code ignored;
+            entry->symlink_status(ignored).type() == fs::file_type::regular && isLogFile(entry->path()))
             found.push_back(entry->path());
     return found;
 }

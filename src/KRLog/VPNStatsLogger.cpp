@@ -10,8 +10,8 @@ namespace fs = std::filesystem;
 
 VPNStatsLogger::VPNStatsLogger(platform::Clock& clock) {
     if (auto container = DiagLog::sharedContainerDirectory())
-        vpnStatsFileLog = makeFileLog(DiagLogFileKind::vpnStats,
-                                      *container / "logs" / folderName(DiagLogFileKind::vpnStats), clock);
+        vpnStatsFileLog =
+            makeFileLog(DiagLogFileKind::vpnStats, *container / "logs" / folderName(DiagLogFileKind::vpnStats), clock);
 }
 
 void VPNStatsLogger::log(std::string message) {

@@ -138,8 +138,8 @@ struct Codec<E> {
         Result<Raw> raw = Codec<Raw>::decode(json, path);
         if (!raw) return platform::fail(raw.error());
         if (std::optional<E> value = fromRaw<E>(*raw)) return *value;
-        return platform::fail(decodingError(DecodingError::Kind::dataCorrupted, path,
-                                            "no case has the raw value " + textOf(json)));
+        return platform::fail(
+            decodingError(DecodingError::Kind::dataCorrupted, path, "no case has the raw value " + textOf(json)));
     }
 };
 
@@ -207,7 +207,7 @@ template <Record T>
 struct Codec<T> {
     static Json encode(const T& record) {
         Json object = Json::object();
-        T::codingFields([&]<class F>(std::string_view key, F T::*member) {
+        T::codingFields([&]<class F>(std::string_view key, F T::* member) {
             if constexpr (isOptional<F>) {
                 if (!(record.*member)) return;
             }
@@ -227,7 +227,7 @@ struct Codec<T> {
         }
         T record{};
         std::optional<Error> error;
-        T::codingFields([&]<class F>(std::string_view key, F T::*member) {
+        T::codingFields([&]<class F>(std::string_view key, F T::* member) {
             if (error) return;
             const Json* value = fieldOf(*object, key, isOptional<F>, path, error);
             if (!value) return;
@@ -264,8 +264,8 @@ struct Codec<std::variant<Cases...>> {
     static Result<Message> decode(const Json& json, const Path& path) {
         if (!json.is_object()) return platform::fail(wrongKind(path, "an object", json));
         if ((std::size_t(json.contains(Cases::codingCase)) + ...) != 1)
-            return platform::fail(decodingError(DecodingError::Kind::typeMismatch, path,
-                                                "Invalid number of keys found, expected one."));
+            return platform::fail(
+                decodingError(DecodingError::Kind::typeMismatch, path, "Invalid number of keys found, expected one."));
         std::optional<Result<Message>> result;
         (
             [&] {

@@ -25,9 +25,8 @@ public:
     bool put(T value, const Context& context) {
         std::stop_callback wake(context.token(), [this] { wakeAll(); });
         std::unique_lock lock(mutex_);
-        clock_.waitUntil(lock, changed_, context.deadline(), [&] {
-            return closed_ || values_.size() < capacity_ || context.token().stop_requested();
-        });
+        clock_.waitUntil(lock, changed_, context.deadline(),
+                         [&] { return closed_ || values_.size() < capacity_ || context.token().stop_requested(); });
         return !context.token().stop_requested() && add(value);
     }
 
@@ -40,9 +39,8 @@ public:
     std::optional<T> take(const Context& context) {
         std::stop_callback wake(context.token(), [this] { wakeAll(); });
         std::unique_lock lock(mutex_);
-        clock_.waitUntil(lock, changed_, context.deadline(), [&] {
-            return closed_ || !values_.empty() || context.token().stop_requested();
-        });
+        clock_.waitUntil(lock, changed_, context.deadline(),
+                         [&] { return closed_ || !values_.empty() || context.token().stop_requested(); });
         return context.token().stop_requested() ? std::nullopt : remove();
     }
     std::optional<T> take() { return take(Context(clock_)); }

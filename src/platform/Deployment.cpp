@@ -72,7 +72,9 @@ Result<Deployment> Deployment::parse(std::string_view text) {
         ++number;
         line = trimmed(line);
         if (line.empty() || line.starts_with('#')) continue;
-        auto mistake = [&](std::string_view what) { return fail("line " + std::to_string(number) + ": " + std::string(what)); };
+        auto mistake = [&](std::string_view what) {
+            return fail("line " + std::to_string(number) + ": " + std::string(what));
+        };
         std::size_t sign = line.find('=');
         if (sign == line.npos) return mistake("expected \"name = value\"");
         std::string name = trimmed(line.substr(0, sign)), content = trimmed(line.substr(sign + 1));

@@ -74,9 +74,7 @@ using Result = std::expected<T, Error>;
 /// For `return fail("no such key");` in a function that returns a Result.
 inline std::unexpected<Error> fail(Error error) { return std::unexpected<Error>(std::move(error)); }
 inline std::unexpected<Error> fail(std::string text) { return fail(Error(std::move(text))); }
-inline std::unexpected<Error> fail(std::string_view context, const Error& cause) {
-    return fail(wrap(context, cause));
-}
+inline std::unexpected<Error> fail(std::string_view context, const Error& cause) { return fail(wrap(context, cause)); }
 
 /// The error of the last system call: "text of errno", domain "posix", code errno.
 Error posixError(int number);

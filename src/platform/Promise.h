@@ -54,9 +54,8 @@ public:
             state->condition.notify_all();
         });
         std::unique_lock lock(state_->mutex);
-        context.clock().waitUntil(lock, state_->condition, context.deadline(), [&] {
-            return state_->result.has_value() || context.token().stop_requested();
-        });
+        context.clock().waitUntil(lock, state_->condition, context.deadline(),
+                                  [&] { return state_->result.has_value() || context.token().stop_requested(); });
         if (state_->result) return *state_->result;
         lock.unlock();
         return fail(context.error().value_or(ErrDeadlineExceeded));

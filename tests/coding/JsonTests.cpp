@@ -31,8 +31,8 @@ struct Everything {
     std::map<std::string, int> map;
     std::optional<std::string> absent;
     CODING_RECORD_KEYS(Everything, (flag, "flag"), (small, "Small"), (large, "large"), (real, "real"), (text, "text"),
-                       (bytes, "bytes"), (date, "date"), (color, "color"), (kind, "kind"), (list, "list"),
-                       (map, "map"), (absent, "absent"))
+                       (bytes, "bytes"), (date, "date"), (color, "color"), (kind, "kind"), (list, "list"), (map, "map"),
+                       (absent, "absent"))
 };
 
 struct Pause {
@@ -114,7 +114,8 @@ TEST(JsonTest, MessagesAreObjectsWithOneKey) {
 TEST(JsonTest, OlderFormsAreUpgraded) { EXPECT_EQ(fromJson<Renamed>(R"({"before":3})")->today, 3); }
 
 #define TEN(m) m##0, m##1, m##2, m##3, m##4, m##5, m##6, m##7, m##8, m##9
-#define HUNDRED(m) TEN(m##0), TEN(m##1), TEN(m##2), TEN(m##3), TEN(m##4), TEN(m##5), TEN(m##6), TEN(m##7), TEN(m##8), TEN(m##9)
+#define HUNDRED(m)                                                                                                     \
+    TEN(m##0), TEN(m##1), TEN(m##2), TEN(m##3), TEN(m##4), TEN(m##5), TEN(m##6), TEN(m##7), TEN(m##8), TEN(m##9)
 struct Large {
     std::optional<int> HUNDRED(a), HUNDRED(b);
     CODING_RECORD(Large, HUNDRED(a), HUNDRED(b))
@@ -128,7 +129,8 @@ TEST(JsonTest, RecordsMayHaveHundredsOfFields) {
 }
 
 TEST(TextTest, Base64AndNumbers) {
-    for (auto [plain, coded] : {std::pair{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}}) {
+    for (auto [plain, coded] :
+         {std::pair{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}}) {
         EXPECT_EQ(base64(platform::bytesOf(plain)), coded);
         EXPECT_EQ(platform::textOf(*fromBase64(coded)), plain);
     }
@@ -142,7 +144,13 @@ TEST(TextTest, Base64AndNumbers) {
 TEST(TextTest, Durations) {
     using namespace std::chrono_literals;
     for (auto [duration, text] : std::vector<std::pair<platform::Duration, std::string>>{
-             {0s, "0s"}, {7ns, "7ns"}, {1500ns, "1.5µs"}, {25ms, "25ms"}, {1500ms, "1.5s"}, {-90s, "-1m30s"},
-             {1h + 1ns, "1h0m0.000000001s"}, {platform::Duration::min(), "-2562047h47m16.854775808s"}})
+             {0s, "0s"},
+             {7ns, "7ns"},
+             {1500ns, "1.5µs"},
+             {25ms, "25ms"},
+             {1500ms, "1.5s"},
+             {-90s, "-1m30s"},
+             {1h + 1ns, "1h0m0.000000001s"},
+             {platform::Duration::min(), "-2562047h47m16.854775808s"}})
         EXPECT_EQ(durationText(duration), text);
 }

@@ -5,7 +5,8 @@
 using platform::Deployment;
 
 TEST(DeploymentTest, FileReplacesDefaults) {
-    auto deployment = Deployment::parse("# ours\n apiHost = api.test \n\nnetworkCheckTargets = 127.0.0.1:1 127.0.0.2:2\r\n");
+    auto deployment =
+        Deployment::parse("# ours\n apiHost = api.test \n\nnetworkCheckTargets = 127.0.0.1:1 127.0.0.2:2\r\n");
     ASSERT_TRUE(deployment) << deployment.error().text();
     EXPECT_EQ(deployment->apiHost, "api.test");
     EXPECT_EQ(deployment->networkCheckTargets, (std::vector<std::string>{"127.0.0.1:1", "127.0.0.2:2"}));

@@ -23,13 +23,13 @@ typedef uint32_t ControlTransport;
 typedef bool (*ConnCallback)(int descriptor);
 
 /* Engine events, one at a time and in order; `code` is an EngineEvent. */
-typedef void (*Hook)(int code, char *message);
+typedef void (*Hook)(int code, char* message);
 
 /* Log lines; `level` is -4 debug, 0 info, 4 warning or 8 error. */
-typedef void (*Logger)(void *context, int level, char *message);
+typedef void (*Logger)(void* context, int level, char* message);
 
 /* A domain that the DNS filter blocked, and the category mask that matched. */
-typedef void (*BlockedCallback)(void *context, char *domain, uint64_t flags);
+typedef void (*BlockedCallback)(void* context, char* domain, uint64_t flags);
 
 enum EngineEvent {
     EngineEventUnknown = 0,
@@ -50,12 +50,12 @@ enum EngineEvent {
 
 /* What a reconnect may change. There, an empty text or a 0 keeps what is in force. */
 typedef struct DynamicConnectionOptions {
-    const char *username;
-    const char *password;
-    const char *server_hostname;           /* TLS name, Host header and target of self-healing */
-    const char *server_address;            /* IPv4 address that the engine connects to */
-    const char *selfhealing_api_address;
-    const char *selfhealing_api_hostname;
+    const char* username;
+    const char* password;
+    const char* server_hostname;           /* TLS name, Host header and target of self-healing */
+    const char* server_address;            /* IPv4 address that the engine connects to */
+    const char* selfhealing_api_address;
+    const char* selfhealing_api_hostname;
     int selfhealing_api_port;
     int selfhealing_timeout;               /* seconds */
     int selfhealing_check_interval;        /* seconds; 0: no periodic check */
@@ -70,7 +70,7 @@ typedef struct ConnectOptions {
     DynamicConnectionOptions dynamic_opts;
     ConnCallback server_conn_cb;
     Hook event_hook_cb;
-    const char *tun_name;                  /* empty: "utun15" */
+    const char* tun_name;                  /* empty: "utun15" */
     int snd_rcv_worker_count;              /* 0 or less: 1 */
 } ConnectOptions;
 
@@ -92,39 +92,39 @@ typedef struct ConnectResponse {
 
 typedef struct BlockedCallbackHolder {
     BlockedCallback fn;
-    void *ctx;                             /* must live as long as the filter */
+    void* ctx;                             /* must live as long as the filter */
 } BlockedCallbackHolder;
 
 typedef struct DNSFilterOptions {
-    const char *server_url;                /* empty: the deployment's */
-    const char *server_name;               /* TLS name of the web-filter service */
+    const char* server_url;                /* empty: the deployment's */
+    const char* server_name;               /* TLS name of the web-filter service */
     int cache_unused_entry_ttl;            /* seconds; 0: 3600 */
     uint32_t blocked_entry_ttl;            /* seconds; 0: 3600 */
     int server_timeout;                    /* seconds; 0: 5 */
-    const char *credentials;               /* "user:password" */
+    const char* credentials;               /* "user:password" */
     uint64_t categories;                   /* mask of what to block */
-    BlockedCallbackHolder *blocked;        /* null: no reports */
+    BlockedCallbackHolder* blocked;        /* null: no reports */
 } DNSFilterOptions;
 
 typedef struct ResolveOptions {
-    const char *address;                   /* "IP:port" of the upstream resolver */
+    const char* address;                   /* "IP:port" of the upstream resolver */
     int timeout;                           /* seconds; 0: 5 */
 } ResolveOptions;
 
 typedef struct TransportList {
-    int *transports;                       /* room for at least three */
+    int* transports;                       /* room for at least three */
     size_t count;                          /* set by the engine */
 } TransportList;
 
 /* Where log lines go from now on. Lines written before the first call are discarded. */
-void VPNClientSetLogger(void *context, Logger function);
+void VPNClientSetLogger(void* context, Logger function);
 
 /* 1 connected, -2 a client is already running, -1 failed. */
-int VPNClientConnect(ConnectOptions options, ConnectResponse *response);
+int VPNClientConnect(ConnectOptions options, ConnectResponse* response);
 
 /* 2 reconnected with new routing data, 1 reconnected with the routing unchanged, -3 no client, -1 failed: the
  * client is then gone. */
-int VPNClientReconnect(DynamicConnectionOptions options, bool full, ConnectResponse *response);
+int VPNClientReconnect(DynamicConnectionOptions options, bool full, ConnectResponse* response);
 
 /* 1 stopped, -3 no client was running. */
 int VPNClientDisconnect(void);
@@ -136,26 +136,26 @@ int IsNetworkAvailable(void);
 int CheckSelfhealing(bool force);
 
 /* Fills `list` with the control transports that the server answers on. Always 0. */
-int CheckTransportAvailability(ConnectOptions options, TransportList *list);
+int CheckTransportAvailability(ConnectOptions options, TransportList* list);
 
 /* The largest packet that reaches `address` whole; -1 when none did. */
-int DiscoverMTU(const char *address, int minimum, ConnCallback callback);
+int DiscoverMTU(const char* address, int minimum, ConnCallback callback);
 
 /* 0 enabled, 1 no client, 2 options refused, 3 the device refused. */
-int VPNClientEnableDNSFilter(DNSFilterOptions *options);
+int VPNClientEnableDNSFilter(DNSFilterOptions* options);
 
 /* 0 disabled, 1 no client, 3 the device failed. */
 int VPNClientDisableDNSFilter(void);
 
 /* Answers the DNS queries that arrive on a TUN descriptor, without a VPN: 0 started, 1 descriptor unusable, 2
  * options refused. */
-int DNSTunOn(int descriptor, ResolveOptions *resolve, DNSFilterOptions *filter);
+int DNSTunOn(int descriptor, ResolveOptions* resolve, DNSFilterOptions* filter);
 
 /* 0 stopped, 1 nothing was running. */
 int DNSTunOff(void);
 
 /* For the filter that is on, in either way. 0 set, or no filter; 2 refused. */
-int DNSFilterSetCredentials(const char *credentials);
+int DNSFilterSetCredentials(const char* credentials);
 void DNSFilterSetCategories(uint64_t mask);
 void DNSFilterSetServerTimeout(int seconds);
 void DNSFilterInvalidateCache(void);

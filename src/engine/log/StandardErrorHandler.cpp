@@ -32,10 +32,10 @@ platform::Result<> StandardErrorHandler::Handle(const platform::Context&, const 
     auto seconds = static_cast<std::time_t>(record.time.secondsSince1970);
     std::tm local{};
     ::localtime_r(&seconds, &local);
-    std::string line = fmt::format("{:04}/{:02}/{:02} {:02}:{:02}:{:02} {} {}{}{}\n", local.tm_year + 1900,
-                                   local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec,
-                                   nameOf(record.level), record.message, attributes_,
-                                   textOf(record.attributes, group_));
+    std::string line =
+        fmt::format("{:04}/{:02}/{:02} {:02}:{:02}:{:02} {} {}{}{}\n", local.tm_year + 1900, local.tm_mon + 1,
+                    local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec, nameOf(record.level), record.message,
+                    attributes_, textOf(record.attributes, group_));
     // One call, so that lines of several threads don't mix.
     if (::write(STDERR_FILENO, line.data(), line.size()) < 0) return platform::fail(platform::lastPosixError("write"));
     return {};

@@ -12,7 +12,7 @@ namespace platform::http {
 struct TlsSettings {
     std::string serverName; // also sent in the handshake; the URL's host when empty
     bool onlyTls13 = false;
-    std::vector<std::string> groups;               // key exchange, e.g. "X25519MLKEM768"; the library's own when empty
+    std::vector<std::string> groups; // key exchange, e.g. "X25519MLKEM768"; the library's own when empty
     std::vector<std::string> applicationProtocols; // after "h2" and "http/1.1"
 };
 

@@ -19,34 +19,24 @@ bool ECNTracker::sentWithECT0(PacketNumber number) const {
 
 ECN ECNTracker::Mode() {
     switch (state_) {
-    case State::Initial:
-        state_ = State::Testing;
-        [[fallthrough]];
+    case State::Initial: state_ = State::Testing; [[fallthrough]];
     case State::Testing:
-    case State::Capable:
-        return ECN::ECT0;
+    case State::Capable: return ECN::ECT0;
     case State::Unknown:
-    case State::Failed:
-        break;
+    case State::Failed: break;
     }
     return ECN::NotECT;
 }
 
 void ECNTracker::SentPacket(PacketNumber number, ECN ecn) {
     switch (ecn) {
-    case ECN::NotECT:
-        return;
+    case ECN::NotECT: return;
     case ECN::Unsupported:
         if (state_ != State::Failed) bug("didn't expect ECN to be unsupported");
         return;
-    case ECN::ECT0:
-        ++numSentECT0_;
-        break;
-    case ECN::ECT1:
-        ++numSentECT1_;
-        break;
-    case ECN::CE:
-        bug("sent packet with unexpected ECN marking: " + String(ecn));
+    case ECN::ECT0: ++numSentECT0_; break;
+    case ECN::ECT1: ++numSentECT1_; break;
+    case ECN::CE: bug("sent packet with unexpected ECN marking: " + String(ecn));
     }
 
     if (state_ == State::Capable && firstCapablePacket_ == noPacketNumber) firstCapablePacket_ = number;

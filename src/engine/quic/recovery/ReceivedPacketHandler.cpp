@@ -33,38 +33,27 @@ bool ReceivedPacketHandler::IsPotentiallyDuplicate(PacketNumber number, Encrypti
         if (handshakePackets_) return handshakePackets_->IsPotentiallyDuplicate(number);
         break;
     case EncryptionLevel::ZeroRTT:
-    case EncryptionLevel::OneRTT:
-        return appDataPackets_.IsPotentiallyDuplicate(number);
+    case EncryptionLevel::OneRTT: return appDataPackets_.IsPotentiallyDuplicate(number);
     }
     bug("unexpected encryption level");
 }
 
 const AckFrame* ReceivedPacketHandler::GetAckFrame(EncryptionLevel level, Time now, bool onlyIfQueued) {
     switch (level) {
-    case EncryptionLevel::Initial:
-        return initialPackets_ ? initialPackets_->GetAckFrame() : nullptr;
-    case EncryptionLevel::Handshake:
-        return handshakePackets_ ? handshakePackets_->GetAckFrame() : nullptr;
-    case EncryptionLevel::OneRTT:
-        return appDataPackets_.GetAckFrame(now, onlyIfQueued);
-    case EncryptionLevel::ZeroRTT:
-        break; // can't carry one
+    case EncryptionLevel::Initial: return initialPackets_ ? initialPackets_->GetAckFrame() : nullptr;
+    case EncryptionLevel::Handshake: return handshakePackets_ ? handshakePackets_->GetAckFrame() : nullptr;
+    case EncryptionLevel::OneRTT: return appDataPackets_.GetAckFrame(now, onlyIfQueued);
+    case EncryptionLevel::ZeroRTT: break; // can't carry one
     }
     return nullptr;
 }
 
 void ReceivedPacketHandler::DropPackets(EncryptionLevel level) {
     switch (level) {
-    case EncryptionLevel::Initial:
-        initialPackets_.reset();
-        return;
-    case EncryptionLevel::Handshake:
-        handshakePackets_.reset();
-        return;
-    case EncryptionLevel::ZeroRTT:
-        return;
-    case EncryptionLevel::OneRTT:
-        break;
+    case EncryptionLevel::Initial: initialPackets_.reset(); return;
+    case EncryptionLevel::Handshake: handshakePackets_.reset(); return;
+    case EncryptionLevel::ZeroRTT: return;
+    case EncryptionLevel::OneRTT: break;
     }
     bug("Cannot drop keys for encryption level " + String(level));
 }

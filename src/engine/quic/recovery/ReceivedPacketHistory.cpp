@@ -41,9 +41,10 @@ void ReceivedPacketHistory::DeleteBelow(PacketNumber number) {
 }
 
 bool ReceivedPacketHistory::IsPotentiallyDuplicate(PacketNumber number) const {
-    return number < deletedBelow_ || std::any_of(ranges_.rbegin(), ranges_.rend(), [&](const Interval& range) {
-               return range.Start <= number && number <= range.End;
-           });
+    return number < deletedBelow_ ||
+           std::any_of(
+               ranges_.rbegin(), ranges_.rend(),
+               [&](const Interval& range) { return range.Start <= number && number <= range.End; });
 }
 
 PacketNumber ReceivedPacketHistory::HighestMissingUpTo(PacketNumber limit) const {

@@ -30,20 +30,13 @@ std::string timeText(Time time) { return durationText(time.time_since_epoch()); 
 
 std::string String(SendMode mode) {
     switch (mode) {
-    case SendMode::None:
-        return "none";
-    case SendMode::Ack:
-        return "ack";
-    case SendMode::PTOInitial:
-        return "pto (Initial)";
-    case SendMode::PTOHandshake:
-        return "pto (Handshake)";
-    case SendMode::PTOAppData:
-        return "pto (Application Data)";
-    case SendMode::PacingLimited:
-        return "pacing limited";
-    case SendMode::Any:
-        return "any";
+    case SendMode::None: return "none";
+    case SendMode::Ack: return "ack";
+    case SendMode::PTOInitial: return "pto (Initial)";
+    case SendMode::PTOHandshake: return "pto (Handshake)";
+    case SendMode::PTOAppData: return "pto (Application Data)";
+    case SendMode::PacingLimited: return "pacing limited";
+    case SendMode::Any: return "any";
     }
     return fmt::format("invalid send mode: {}", static_cast<int>(mode));
 }
@@ -68,13 +61,10 @@ void SentPacketHandler::newCongestionController(ByteCount initialMaxDatagramSize
 const SentPacketHandler::PacketNumberSpace* SentPacketHandler::spaceOf(EncryptionLevel level) const {
     auto pointer = [](auto& space) { return space ? &*space : nullptr; };
     switch (level) {
-    case EncryptionLevel::Initial:
-        return pointer(initialPackets_);
-    case EncryptionLevel::Handshake:
-        return pointer(handshakePackets_);
+    case EncryptionLevel::Initial: return pointer(initialPackets_);
+    case EncryptionLevel::Handshake: return pointer(handshakePackets_);
     case EncryptionLevel::ZeroRTT:
-    case EncryptionLevel::OneRTT:
-        return pointer(appDataPackets_);
+    case EncryptionLevel::OneRTT: return pointer(appDataPackets_);
     }
     bug("invalid packet number space");
 }
@@ -491,19 +481,14 @@ Result<> SentPacketHandler::handleLossDetectionTimeout(Time now) {
     numProbesToSend_ += 2;
     logger_.Debugf("Loss detection alarm for {} fired in PTO mode. PTO count: {}", String(pto.level), ptoCount_);
     switch (pto.level) {
-    case EncryptionLevel::Initial:
-        ptoMode_ = quic::SendMode::PTOInitial;
-        return {};
-    case EncryptionLevel::Handshake:
-        ptoMode_ = quic::SendMode::PTOHandshake;
-        return {};
+    case EncryptionLevel::Initial: ptoMode_ = quic::SendMode::PTOInitial; return {};
+    case EncryptionLevel::Handshake: ptoMode_ = quic::SendMode::PTOHandshake; return {};
     case EncryptionLevel::OneRTT:
         // A gap in the numbers makes the peer acknowledge the probe at once.
         space->history.SkippedPacket(PopPacketNumber(EncryptionLevel::OneRTT));
         ptoMode_ = quic::SendMode::PTOAppData;
         return {};
-    case EncryptionLevel::ZeroRTT:
-        break;
+    case EncryptionLevel::ZeroRTT: break;
     }
     return fail("PTO timer in unexpected encryption level: " + String(pto.level));
 }
@@ -532,8 +517,7 @@ void SentPacketHandler::DropPackets(EncryptionLevel level, Time now) {
         }
         break;
     }
-    case EncryptionLevel::OneRTT:
-        bug("Cannot drop keys for encryption level " + String(level));
+    case EncryptionLevel::OneRTT: bug("Cannot drop keys for encryption level " + String(level));
     }
     ptoCount_ = 0;
     numProbesToSend_ = 0;

@@ -56,7 +56,8 @@ const platform::Error IdleTimeoutError =
     closing(FixedError{.text = "timeout: no recent network activity", .timeout = true});
 const platform::Error HandshakeTimeoutError =
     closing(FixedError{.text = "timeout: handshake did not complete in time", .timeout = true});
-const platform::Error StatelessResetError = closing(FixedError{.text = "received a stateless reset", .temporary = true});
+const platform::Error StatelessResetError =
+    closing(FixedError{.text = "received a stateless reset", .temporary = true});
 
 bool isTimeout(const platform::Error& error) {
     auto* fixed = error.as<FixedError>();

@@ -15,7 +15,8 @@ enum class LogLevel : std::uint8_t { Nothing, Error, Info, Debug };
 ///     logger.Debugf("Skipping packet number {}", pn);
 class Logger {
 public:
-    explicit Logger(LogLevel level = LogLevel::Nothing, std::string prefix = "") : prefix_(std::move(prefix)), level_(level) {}
+    explicit Logger(LogLevel level = LogLevel::Nothing, std::string prefix = "")
+        : prefix_(std::move(prefix)), level_(level) {}
 
     /// Ask this before building an expensive debug line.
     bool Debug() const { return level_ == LogLevel::Debug; }

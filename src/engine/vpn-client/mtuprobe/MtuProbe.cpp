@@ -18,8 +18,8 @@
 namespace engine::mtuprobe {
 
 using namespace std::chrono_literals;
-using platform::ByteView;
 using platform::Bytes;
+using platform::ByteView;
 using platform::Clock;
 using platform::Descriptor;
 using platform::Error;
@@ -145,8 +145,8 @@ private:
         std::array<std::uint8_t, 128> buffer;
         sockaddr_in source{};
         socklen_t length = sizeof source;
-        ssize_t count = ::recvfrom(socket_.get(), buffer.data(), buffer.size(), 0,
-                                   reinterpret_cast<sockaddr*>(&source), &length);
+        ssize_t count =
+            ::recvfrom(socket_.get(), buffer.data(), buffer.size(), 0, reinterpret_cast<sockaddr*>(&source), &length);
         if (count < 0) {
             if (errno != EAGAIN) log::Debug("mtuprobe: read error: {}", platform::posixError(errno).text());
             return;

@@ -67,7 +67,8 @@ Result<bool> IsNetworkAvailable(const std::string& localAddress, const std::stri
                                   });
 
     bool reached = false;
-    for (std::size_t left = targets.size(); left > 0 && !reached; --left) reached = reports->take(context).value_or(false);
+    for (std::size_t left = targets.size(); left > 0 && !reached; --left)
+        reached = reports->take(context).value_or(false);
     if (reached)
         event::Notify(Code::nonetCheckSuccess);
     else

@@ -57,7 +57,8 @@ TEST(NetworkStatusTest, AsksTheServerOnThePortOfItsTransport) {
     int hooked = 0;
     auto reachable = [&](int transport) {
         return host.run([&] {
-            return IsAddressReachable("127.0.0.1", "server.example", transport, [&](int) { return ++hooked > 0; }).value();
+            return IsAddressReachable("127.0.0.1", "server.example", transport, [&](int) { return ++hooked > 0; })
+                .value();
         });
     };
     EXPECT_TRUE(reachable(2));
