@@ -1,0 +1,70 @@
+#include "VantoDI/DI.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cxxabi.h>
+#include <mutex>
+
+namespace kestovane {
+
+namespace {
+
+struct State {
+    std::recursive_mutex mutex;
+    std::unique_ptr<Container> container;
+};
+
+State& state() {
+    static auto* state = new State; // services live as long as the process
+    return *state;
+}
+
+[[noreturn]] void stopProcess(const std::string& message) {
+    std::fprintf(stderr, "%s\n", message.c_str());
+    std::abort();
+}
+
+} // namespace
+
+std::any Container::find(const Key& key, const std::any& argument) {
+    auto found = entries_.find(key);
+    if (found == entries_.end()) return {};
+    Registration registration = found->second;
+    Entry& entry = *registration.entry;
+    if (entry.instance.has_value()) return registration.as(entry.instance);
+    std::any instance = entry.make(*this, argument);
+    if (entry.lifetime == Lifetime::container) entry.instance = instance;
+    if (entry.made) entry.made(*this, instance);
+    return registration.as(instance);
+}
+
+void Container::stop(const std::type_info& type) {
+    int status = 0;
+    std::unique_ptr<char, decltype(&std::free)> name(abi::__cxa_demangle(type.name(), nullptr, nullptr, &status),
+                                                     &std::free);
+    stopProcess(std::string("DI: cannot resolve ") + (name ? name.get() : type.name()));
+}
+
+void DI::initialize(const std::vector<std::shared_ptr<Assembly>>& assemblies) {
+    std::lock_guard guard(state().mutex);
+    auto container = std::make_unique<Container>();
+    for (const auto& assembly : assemblies) assembly->assemble(*container);
+    state().container = std::move(container);
+}
+
+void DI::applyAssembly(Assembly& assembly) {
+    std::lock_guard guard(state().mutex);
+    if (state().container) assembly.assemble(*state().container);
+}
+
+std::shared_ptr<void> DI::take() {
+    state().mutex.lock();
+    return {&state(), [](State* state) { state->mutex.unlock(); }};
+}
+
+Container& DI::current() {
+    if (!state().container) stopProcess("DI: Assembler not initialized");
+    return *state().container;
+}
+
+} // namespace kestovane

@@ -1,0 +1,50 @@
+#pragma once
+// The interface between a tunnel extension and the system that runs it. The host process makes one provider,
+// drives it through the callbacks, and serves its requests.
+
+#include "platform/tunnel/NetworkSettings.h"
+#include "platform/tunnel/ProviderProtocol.h"
+#include "platform/tunnel/UdpSession.h"
+
+namespace platform::tunnel {
+
+/// Keys to Booleans, numbers and texts.
+using StartOptions = PropertyMap;
+using Completion = std::function<void(const Result<>&)>;
+
+/// What the system does for its provider. Safe from any thread.
+class ProviderHost {
+public:
+    virtual ~ProviderHost() = default;
+
+    virtual std::optional<ProviderProtocol> protocolConfiguration() const = 0;
+    /// Applies the settings, or takes them all back when there are none: one request after the other, in the order
+    /// of the calls. The completion runs on a thread of the host's.
+    virtual void setTunnelNetworkSettings(std::optional<NetworkSettings> settings, Completion completion) = 0;
+    virtual std::shared_ptr<UdpSession> createUDPSessionThroughTunnel(const std::string& host,
+                                                                      const std::string& port) = 0;
+    /// The tunnel is lost: the host stops it.
+    virtual void cancelTunnelWithError(const std::optional<Error>& error) = 0;
+};
+
+class PacketTunnelProvider {
+public:
+    explicit PacketTunnelProvider(ProviderHost& host) : host_(host) {}
+    virtual ~PacketTunnelProvider() = default;
+
+    /// Once in a process; the completion says whether the tunnel is up.
+    virtual void startTunnel(const std::optional<StartOptions>& options, Completion completionHandler) = 0;
+    /// Ends the process after the completion. `reason` is one of the system's numbers, 1 for the user's own wish.
+    virtual void stopTunnel(int reason, std::function<void()> completionHandler) = 0;
+    /// The handler is absent when nobody waits for an answer.
+    virtual void handleAppMessage(const Bytes& message,
+                                  std::function<void(std::optional<Bytes>)> completionHandler) = 0;
+    virtual void sleep(std::function<void()> completionHandler) = 0;
+    virtual void wake() {}
+    virtual void cancelTunnelWithError(const std::optional<Error>& error) { host_.cancelTunnelWithError(error); }
+
+protected:
+    ProviderHost& host_;
+};
+
+} // namespace platform::tunnel

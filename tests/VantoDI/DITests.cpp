@@ -1,0 +1,54 @@
+#include "VantoDI/DI.h"
+
+#include <gtest/gtest.h>
+
+using namespace kestovane;
+
+namespace {
+
+struct Named {
+    virtual ~Named() = default;
+    virtual std::string name() const = 0;
+};
+struct Counted {
+    virtual ~Counted() = default;
+    int uses = 0;
+};
+struct Service : Counted, Named {
+    std::string name() const override { return "service"; }
+    std::weak_ptr<Counted> self;
+};
+struct Text {
+    std::string value;
+};
+struct Missing {};
+
+struct TestAssembly : Assembly {
+    void assemble(Container& container) override {
+        container.add<Service, Named, Counted>(
+            Lifetime::container, [](Container&) { return std::make_shared<Service>(); },
+            [](Container& container, Service& service) { service.self = container.resolve<Counted>(); });
+        container.add<Text>(Lifetime::transient, [](Container& container) {
+            return std::make_shared<Text>(Text{"for " + container.resolve<Named>()->name()});
+        });
+        container.addWithArgument<Text, int>(Lifetime::container, [](Container&, int number) {
+            return std::make_shared<Text>(Text{std::to_string(number)});
+        });
+    }
+};
+
+} // namespace
+
+TEST(DITest, FindsServicesByEveryTypeTheyAreRegisteredFor) {
+    DI::initialize({std::make_shared<TestAssembly>()});
+    auto service = DI::resolve<Service>();
+    EXPECT_EQ(DI::resolve<Named>().get(), service.get());
+    EXPECT_EQ(DI::resolve<Counted>().get(), service.get());
+    EXPECT_EQ(service->self.lock().get(), service.get());
+    EXPECT_NE(DI::resolve<Text>(), DI::resolve<Text>());
+    EXPECT_EQ(DI::resolve<Text>()->value, "for service");
+    EXPECT_EQ((DI::resolveWith<Text>(7)->value), "7");
+    EXPECT_EQ((DI::resolveWith<Text>(8)->value), "7");
+    EXPECT_EQ(DI::resolveSafely<Missing>(), nullptr);
+    EXPECT_DEATH(DI::resolve<Missing>(), "DI: cannot resolve .*Missing");
+}
