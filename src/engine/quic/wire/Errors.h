@@ -62,7 +62,7 @@ struct TransportError {
     std::uint64_t FrameType = 0; // 0: no frame
     TransportErrorCode ErrorCode = TransportErrorCode::NO_ERROR;
     std::string ErrorMessage;
-    std::optional<platform::Error> Cause{};
+    std::optional<platform::Error> Cause;
 
     friend bool operator==(const TransportError& a, const TransportError& b) {
         return a.Remote == b.Remote && a.FrameType == b.FrameType && a.ErrorCode == b.ErrorCode;

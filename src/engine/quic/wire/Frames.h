@@ -164,7 +164,8 @@ struct Split {
 Split<CryptoFrame> MaybeSplitOffFrame(CryptoFrame&, ByteCount size);
 Split<StreamFrame> MaybeSplitOffFrame(StreamFrame&, ByteCount size);
 
-/// One debug line; tokens appear as their length.
+/// For debug lines; tokens appear as their length.
+std::string String(const Frame&);
 void LogFrame(const Logger&, const Frame&, bool sent);
 
 /// Put a frame into a packet and hears what became of it. Called on the connection's thread; a handler

@@ -1,16 +1,12 @@
 #include "engine/quic/wire/Random.h"
 
+#include "platform/Random.h"
+
 #include <bit>
-#include <openssl/err.h>
-#include <openssl/rand.h>
 
 namespace engine::quic {
 
-Result<> fillRandom(std::span<std::uint8_t> bytes) {
-    if (RAND_bytes(bytes.data(), static_cast<int>(bytes.size())) == 1) return {};
-    ERR_clear_error(); // what is left there would spoil the next TLS call of this thread
-    return fail("the system gives no random bytes");
-}
+using platform::fillRandom;
 
 Rand::Rand(Source source) : source_(std::move(source)) {
     if (source_) return;

@@ -1,14 +1,11 @@
 #pragma once
-// Random bytes, numbers and connection IDs from the system's cryptographic source.
+// Random numbers and connection IDs from the system's cryptographic source.
 
 #include "engine/quic/wire/Errors.h"
 
 #include <functional>
-#include <span>
 
 namespace engine::quic {
-
-Result<> fillRandom(std::span<std::uint8_t> bytes);
 
 /// Even numbers below a limit. Tests hand in a source of their own: one that gives 32 random bits.
 class Rand {
