@@ -52,12 +52,16 @@ public:
     virtual ~RoundTripper() = default;
 
     /// Blocks until the whole response is here, or the request's context ends: then its error, within a few
-    /// milliseconds.
+    /// milliseconds. What fails after the header section has arrived is a `bodyFailure`.
     virtual Result<Response> roundTrip(const Request& request) = 0;
 
     /// Closes the connections that carry no request now.
     virtual void closeIdleConnections() {}
 };
+
+/// Marks an error as one that cut the response's body short; the text stays.
+struct BodyFailure {};
+inline Error bodyFailure(const Error& cause) { return Error::with(BodyFailure{}, cause.text(), {cause}); }
 
 /// "response body is longer than N bytes"
 Error bodyTooLong(std::size_t limit);

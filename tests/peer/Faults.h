@@ -1,0 +1,65 @@
+#pragma once
+// Everything that a server can be told to do wrong, for all of its services.
+
+#include "coding/Enum.h"
+#include "platform/Error.h"
+
+#include <mutex>
+#include <optional>
+#include <string>
+
+namespace peer {
+
+/// What is wrong with the certificates that vouch for signed responses.
+CODING_ENUM_NAMES(CertificateFault, none, onlyLeaf, unlinked, expiredIntermediate, otherName, otherLetterCase,
+                  foreignRoot, leafAsIssuer)
+
+struct Faults {
+    // Connections
+    bool silentHandshake = false; // TCP accepts, TLS never answers
+    bool classicalOnly = false;   // no post-quantum key exchange
+    CertificateFault certificates = CertificateFault::none;
+
+    // Responses
+    bool silent = false; // takes the request, never answers
+    std::optional<std::int64_t> delayMilliseconds{};
+    std::optional<int> status{};
+    std::optional<std::string> body{};    // correctly signed
+    std::optional<std::int64_t> length{}; // pads the body with blanks up to this many bytes
+    std::optional<std::string> contentEncoding{};
+    bool cutBody = false; // hangs up in the middle
+    bool withoutHash = false;
+    bool withoutSignature = false;
+    bool unpaddedHash = false;
+    bool alteredBody = false; // after signing
+    bool wrongSignature = false;
+
+    // Sessions
+    bool shortCurveKey = false;
+    bool shortCipherText = false;
+
+    CODING_RECORD(Faults, silentHandshake, classicalOnly, certificates, silent, delayMilliseconds, status, body, length,
+                  contentEncoding, cutBody, withoutHash, withoutSignature, unpaddedHash, alteredBody, wrongSignature,
+                  shortCurveKey, shortCipherText)
+};
+
+/// The faults in force; they may change while requests run.
+class FaultBox {
+public:
+    Faults get() const {
+        std::lock_guard guard(mutex_);
+        return faults_;
+    }
+    void set(Faults faults) {
+        std::lock_guard guard(mutex_);
+        faults_ = std::move(faults);
+    }
+    /// Changes what a JSON object names: {"status": 500}; null takes a fault back.
+    platform::Result<> change(std::string_view json);
+
+private:
+    mutable std::mutex mutex_;
+    Faults faults_;
+};
+
+} // namespace peer
