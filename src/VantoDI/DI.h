@@ -2,7 +2,8 @@
 // The process's services: registered once by an assembly, made on first use, found by their type.
 //
 //     void TellunAssembly::assemble(Container& container) {
-//         container.add<Clock, SystemClock>(Lifetime::container, [](Resolver&) { return std::make_shared<SystemClock>(); });
+//         container.add<Clock, SystemClock>(Lifetime::container, [](Resolver&) { return
+//         std::make_shared<SystemClock>(); });
 //     }
 //     DI::initialize({assembly});
 //     auto clock = DI::resolve<Clock>();
@@ -59,7 +60,8 @@ public:
         entry->make = [factory = std::move(factory)](Container& container, const std::any& argument) -> std::any {
             return std::shared_ptr<Service>(factory(container, std::any_cast<const Argument&>(argument)));
         };
-        entries_[{typeid(Service), typeid(Argument).name()}] = {entry, [](const std::any& instance) { return instance; }};
+        entries_[{typeid(Service), typeid(Argument).name()}] = {entry,
+                                                                [](const std::any& instance) { return instance; }};
     }
 
     /// Null when nothing is registered.

@@ -75,6 +75,22 @@ std::optional<platform::Bytes> fromHex(std::string_view text) {
     return bytes;
 }
 
+bool isUtf8(platform::ByteView bytes) {
+    while (!bytes.empty()) {
+        const std::uint8_t first = bytes[0];
+        const std::size_t length = first < 0x80 ? 1 : first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+        if ((first >= 0x80 && first < 0xC2) || first > 0xF4 || bytes.size() < length) return false;
+        for (std::size_t i = 1; i < length; ++i)
+            if ((bytes[i] & 0xC0) != 0x80) return false;
+        // These leading bytes allow only part of the range for the second.
+        if ((first == 0xE0 && bytes[1] < 0xA0) || (first == 0xED && bytes[1] > 0x9F) ||
+            (first == 0xF0 && bytes[1] < 0x90) || (first == 0xF4 && bytes[1] > 0x8F))
+            return false;
+        bytes = bytes.subspan(length);
+    }
+    return true;
+}
+
 std::string shortest(double value) {
     std::array<char, 32> buffer;
     auto [end, error] = std::to_chars(buffer.data(), buffer.data() + buffer.size(), value);

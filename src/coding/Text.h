@@ -18,6 +18,9 @@ std::optional<platform::Bytes> fromBase64Url(std::string_view);
 std::string hex(platform::ByteView); // lower case
 std::optional<platform::Bytes> fromHex(std::string_view);
 
+/// Whether the bytes are well-formed UTF-8: no overlong forms, no surrogates, nothing above U+10FFFF.
+bool isUtf8(platform::ByteView);
+
 /// The shortest decimal text that reads back as the same value: "1.5", "2.0", "1e+21".
 std::string shortest(double);
 

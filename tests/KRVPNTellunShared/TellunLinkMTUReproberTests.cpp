@@ -8,11 +8,11 @@ using Outcome = TellunLinkMTUReprober::Outcome;
 TEST(TellunLinkMTUReproberTest, BelievesTwoMeasurementsInARow) {
     std::optional<std::int32_t> measured;
     std::vector<Outcome> outcomes;
-    auto reprober = std::make_shared<TellunLinkMTUReprober>([&](const std::string&) { return measured; },
-                                                            [](std::function<void()> body) { body(); },
-                                                            [&](const Outcome& outcome) { outcomes.push_back(outcome); });
-    for (auto value : std::initializer_list<std::optional<std::int32_t>>{
-             1400, 1400, 1400, 1420, 1440, 1420, std::nullopt, 1420, 1420}) {
+    auto reprober = std::make_shared<TellunLinkMTUReprober>(
+        [&](const std::string&) { return measured; }, [](std::function<void()> body) { body(); },
+        [&](const Outcome& outcome) { outcomes.push_back(outcome); });
+    for (auto value : std::initializer_list<std::optional<std::int32_t>>{1400, 1400, 1400, 1420, 1440, 1420,
+                                                                         std::nullopt, 1420, 1420}) {
         measured = value;
         reprober->reprobe("192.0.2.1", 1440);
     }

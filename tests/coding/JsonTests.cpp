@@ -141,6 +141,14 @@ TEST(TextTest, Base64AndNumbers) {
     EXPECT_EQ(shortest(2), "2.0");
 }
 
+TEST(TextTest, WellFormedUtf8) {
+    for (std::string good : {"", "a", "\u00e9", "\ud7ff", "\U0010ffff"}) EXPECT_TRUE(isUtf8(platform::bytesOf(good)));
+    // A lone continuation, overlong forms, a surrogate, beyond the last character, cut short.
+    for (std::string bad :
+         {"\x80", "\xc1\xbf", "\xe0\x9f\xbf", "\xf0\x8f\xbf\xbf", "\xed\xa0\x80", "\xf4\x90\x80\x80", "\xe2\x82"})
+        EXPECT_FALSE(isUtf8(platform::bytesOf(bad))) << hex(platform::bytesOf(bad));
+}
+
 TEST(TextTest, Durations) {
     using namespace std::chrono_literals;
     for (auto [duration, text] : std::vector<std::pair<platform::Duration, std::string>>{

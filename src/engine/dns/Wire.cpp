@@ -1,0 +1,62 @@
+#include "engine/dns/Wire.h"
+
+namespace engine::dns {
+
+namespace {
+
+constexpr std::uint8_t longestLabel = 63;
+
+} // namespace
+
+std::string WireReader::unpackName() {
+    auto name = coding::DomainName::read(*this, {.longestLabel = longestLabel, .pointersLeadBack = false});
+    if (!name) {
+        using enum coding::DomainName::Error;
+        switch (name.error()) {
+        case noLabel: fail("buffer unferflow while unpacking name"); break;
+        case cutLabel:
+        case cutPointer: fail("buffer underflow while unpacking name"); break;
+        case pointerAhead:
+        case tooManyPointers: fail("number of compression pointers exceeded"); break;
+        case unsupportedLabel: fail("unsupported label type"); break;
+        case tooLong: fail("name size limits exceeded while unpacking name"); break;
+        }
+        return {};
+    }
+    std::string text;
+    name->forEachLabel([&](platform::ByteView label, bool) {
+        if (!text.empty()) text += '.';
+        text += platform::textOf(label);
+    });
+    return text;
+}
+
+void WireWriter::packName(std::string_view name) {
+    std::string lower(name);
+    // Only ASCII letters have a case in DNS: other bytes tell names apart.
+    for (char& c : lower)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    if (lower.empty()) {
+        need(1, "buffer overflow while packing name");
+        write(std::uint8_t{0});
+        return;
+    }
+    if (lower.starts_with('.') || lower.ends_with('.') || lower.find("..") != lower.npos)
+        return fail("empty label while packing name");
+
+    if (auto written = names_.write(*this, lower, lower, longestLabel); !written) {
+        using enum coding::DomainNameWriter::Error;
+        switch (written.error()) {
+        case noRoom: return fail("buffer overflow while packing name");
+        case labelTooLong: return fail("label size limits exceeded while packing name");
+        case nameTooLong: return fail("name size limits exceeded while packing name");
+        }
+    }
+}
+
+void WireWriter::rewind(std::size_t position) {
+    MessageWriter::rewind(position);
+    names_.rewind(position);
+}
+
+} // namespace engine::dns
