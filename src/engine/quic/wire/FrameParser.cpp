@@ -14,7 +14,8 @@ bool isAllowed(std::uint64_t type, EncryptionLevel level) {
     case EncryptionLevel::Handshake:
         return type == 0x01 || type == 0x02 || type == 0x03 || type == 0x06 || type == 0x1c;
     case EncryptionLevel::ZeroRTT:
-        return type != 0x02 && type != 0x03 && type != 0x06 && type != 0x07 && type != 0x19 && type != 0x1b && type != 0x1c;
+        return type != 0x02 && type != 0x03 && type != 0x06 && type != 0x07 && type != 0x19 && type != 0x1b &&
+               type != 0x1c;
     case EncryptionLevel::OneRTT: return true;
     }
     bug("unknown encryption level");
@@ -157,7 +158,8 @@ Result<std::optional<Frame>> FrameParser::Parse(ByteView& payload, EncryptionLev
         return malformed(fmt::format("{} not allowed at encryption level {}", type, String(level)), type);
 
     Reader reader(payload);
-    Frame frame = readFrame(type, reader, level == EncryptionLevel::OneRTT ? ackDelayExponent_ : defaultAckDelayExponent);
+    Frame frame =
+        readFrame(type, reader, level == EncryptionLevel::OneRTT ? ackDelayExponent_ : defaultAckDelayExponent);
     if (auto& error = reader.error()) {
         // Where inside a field the data ended makes no difference here.
         return malformed(error->is(ErrUnexpectedEOF) ? ErrEOF.text() : error->text(), type);

@@ -143,7 +143,8 @@ std::string describe(const AckFrame& frame) {
     if (frame.HasMissingRanges()) {
         std::string ranges;
         for (const AckRange& range : frame.AckRanges)
-            ranges += fmt::format("{}{{Largest: {}, Smallest: {}}}", ranges.empty() ? "" : ", ", range.Largest, range.Smallest);
+            ranges += fmt::format("{}{{Largest: {}, Smallest: {}}}", ranges.empty() ? "" : ", ", range.Largest,
+                                  range.Smallest);
         text += "AckRanges: {" + ranges + "}, ";
     }
     text += "DelayTime: " + coding::durationText(frame.DelayTime);
@@ -165,13 +166,28 @@ std::string describe(const NewConnectionIDFrame& frame) {
 }
 
 const char* nameOf(const Frame& frame) {
-    constexpr std::array names{
-        "PingFrame",          "AckFrame",           "ResetStreamFrame",      "StopSendingFrame",
-        "CryptoFrame",        "NewTokenFrame",      "StreamFrame",           "MaxDataFrame",
-        "MaxStreamDataFrame", "MaxStreamsFrame",    "DataBlockedFrame",      "StreamDataBlockedFrame",
-        "StreamsBlockedFrame", "NewConnectionIDFrame", "RetireConnectionIDFrame", "PathChallengeFrame",
-        "PathResponseFrame",  "ConnectionCloseFrame", "HandshakeDoneFrame",   "ImmediateAckFrame",
-        "DatagramFrame",      "AckFrequencyFrame"};
+    constexpr std::array names{"PingFrame",
+                               "AckFrame",
+                               "ResetStreamFrame",
+                               "StopSendingFrame",
+                               "CryptoFrame",
+                               "NewTokenFrame",
+                               "StreamFrame",
+                               "MaxDataFrame",
+                               "MaxStreamDataFrame",
+                               "MaxStreamsFrame",
+                               "DataBlockedFrame",
+                               "StreamDataBlockedFrame",
+                               "StreamsBlockedFrame",
+                               "NewConnectionIDFrame",
+                               "RetireConnectionIDFrame",
+                               "PathChallengeFrame",
+                               "PathResponseFrame",
+                               "ConnectionCloseFrame",
+                               "HandshakeDoneFrame",
+                               "ImmediateAckFrame",
+                               "DatagramFrame",
+                               "AckFrequencyFrame"};
     static_assert(names.size() == std::variant_size_v<Frame>);
     return names[frame.index()];
 }

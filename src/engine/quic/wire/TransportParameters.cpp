@@ -34,10 +34,12 @@ void parameters(IO& io, auto& p) {
     io.number(0x06, p.InitialMaxStreamDataBidiRemote, {.inTicket = true});
     io.number(0x07, p.InitialMaxStreamDataUni, {.inTicket = true});
     io.number(0x04, p.InitialMaxData, {.inTicket = true});
-    io.number(0x08, p.MaxBidiStreamNum,
-              {.inTicket = true, .max = maxStreamCount, .outside = "initial_max_streams_bidi too large: {} (maximum {})"});
-    io.number(0x09, p.MaxUniStreamNum,
-              {.inTicket = true, .max = maxStreamCount, .outside = "initial_max_streams_uni too large: {} (maximum {})"});
+    io.number(
+        0x08, p.MaxBidiStreamNum,
+        {.inTicket = true, .max = maxStreamCount, .outside = "initial_max_streams_bidi too large: {} (maximum {})"});
+    io.number(
+        0x09, p.MaxUniStreamNum,
+        {.inTicket = true, .max = maxStreamCount, .outside = "initial_max_streams_uni too large: {} (maximum {})"});
     io.duration(0x01, p.MaxIdleTimeout, 1ms, {});
     io.number(0x03, p.MaxUDPPayloadSize,
               {.written = p.MaxUDPPayloadSize > 0,
@@ -116,7 +118,8 @@ public:
 
 private:
     bool begin(std::uint64_t id, const Rule& rule) {
-        if (!rule.written || (ticket && !rule.inTicket) || (rule.serverOnly && sender_ != Perspective::Server)) return false;
+        if (!rule.written || (ticket && !rule.inTicket) || (rule.serverOnly && sender_ != Perspective::Server))
+            return false;
         quicvarint::Append(buffer_, id);
         return true;
     }
@@ -188,7 +191,8 @@ public:
         ByteView token = reader.bytes(sizeof(StatelessResetToken));
         if (reader.error()) return refuse(reader.error()->text());
         if (reader.consumed() != length_)
-            return refuse(fmt::format("expected preferred_address to be {} long, read {} bytes", length_, reader.consumed()));
+            return refuse(
+                fmt::format("expected preferred_address to be {} long, read {} bytes", length_, reader.consumed()));
         preferred.ConnectionID = ConnectionID(connectionID);
         std::copy(token.begin(), token.end(), preferred.StatelessResetToken.begin());
     }
@@ -300,10 +304,11 @@ Result<TransportParameters> TransportParameters::UnmarshalFromSessionTicket(Byte
 }
 
 std::string TransportParameters::String() const {
-    std::string text = fmt::format(
-        "&wire.TransportParameters{{OriginalDestinationConnectionID: {}, InitialSourceConnectionID: {}, ",
-        OriginalDestinationConnectionID.String(), InitialSourceConnectionID.String());
-    if (RetrySourceConnectionID) text += fmt::format("RetrySourceConnectionID: {}, ", RetrySourceConnectionID->String());
+    std::string text =
+        fmt::format("&wire.TransportParameters{{OriginalDestinationConnectionID: {}, InitialSourceConnectionID: {}, ",
+                    OriginalDestinationConnectionID.String(), InitialSourceConnectionID.String());
+    if (RetrySourceConnectionID)
+        text += fmt::format("RetrySourceConnectionID: {}, ", RetrySourceConnectionID->String());
     text += fmt::format("InitialMaxStreamDataBidiLocal: {}, InitialMaxStreamDataBidiRemote: {}, "
                         "InitialMaxStreamDataUni: {}, InitialMaxData: {}, MaxBidiStreamNum: {}, MaxUniStreamNum: {}, "
                         "MaxIdleTimeout: {}, AckDelayExponent: {}, MaxAckDelay: {}, ActiveConnectionIDLimit: {}",

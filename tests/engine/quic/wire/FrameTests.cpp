@@ -58,13 +58,15 @@ TEST(FrameTest, ReadsAndWritesEveryFrame) {
         {"1b 0102030405060708", "PathResponseFrame{Data: 0x0102030405060708}"},
         {"1c 0a 06 02 6869", "ConnectionCloseFrame{IsApplicationError: false, ErrorCode: 0xa, FrameType: 0x6, "
                              "ReasonPhrase: hi}"},
-        {"1d 4100 00", "ConnectionCloseFrame{IsApplicationError: true, ErrorCode: 0x100, FrameType: 0x0, ReasonPhrase: }"},
+        {"1d 4100 00",
+         "ConnectionCloseFrame{IsApplicationError: true, ErrorCode: 0x100, FrameType: 0x0, ReasonPhrase: }"},
         {"1e", "HandshakeDoneFrame{}"},
         {"1f", "ImmediateAckFrame{}"},
         {"30 abcd", "DatagramFrame{Data length: 2, Offset + Data length: 2}"},
         {"31 02 abcd", "DatagramFrame{Data length: 2, Offset + Data length: 2}"},
-        {"40af 01 02 43e8 04", "AckFrequencyFrame{SequenceNumber: 1, AckElicitingThreshold: 2, RequestMaxAckDelay: 1ms, "
-                               "ReorderingThreshold: 4}"},
+        {"40af 01 02 43e8 04",
+         "AckFrequencyFrame{SequenceNumber: 1, AckElicitingThreshold: 2, RequestMaxAckDelay: 1ms, "
+         "ReorderingThreshold: 4}"},
     };
     for (auto& [bytes, text] : frames) {
         Bytes payload = unhex(bytes);

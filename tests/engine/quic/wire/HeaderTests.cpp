@@ -23,18 +23,22 @@ TEST(HeaderTest, LongHeadersBothWays) {
         const char* text;
     } cases[] = {
         {"c3 00000001 08 8394c8f03e515708 00 00 449e 00000002",
-         "Type: Initial, DestConnectionID: 8394c8f03e515708, SrcConnectionID: (empty), Token: (empty), PacketNumber: 2, "
+         "Type: Initial, DestConnectionID: 8394c8f03e515708, SrcConnectionID: (empty), Token: (empty), PacketNumber: "
+         "2, "
          "PacketNumberLen: 4, Length: 1182, Version: v1}\n"},
         {"c1 00000001 00 08 f067a5502a4262b5 02 abcd 4025 0001",
-         "Type: Initial, DestConnectionID: (empty), SrcConnectionID: f067a5502a4262b5, Token: 2 bytes, PacketNumber: 1, "
+         "Type: Initial, DestConnectionID: (empty), SrcConnectionID: f067a5502a4262b5, Token: 2 bytes, PacketNumber: "
+         "1, "
          "PacketNumberLen: 2, Length: 37, Version: v1}\n"},
-        {"d3 6b3343cf 01 aa 01 bb 00 4025 00000002",
-         "Type: Initial, DestConnectionID: aa, SrcConnectionID: bb, Token: (empty), PacketNumber: 2, PacketNumberLen: 4, "
-         "Length: 37, Version: v2}\n"},
-        {"e0 00000001 01 aa 01 bb 4025 07", "Type: Handshake, DestConnectionID: aa, SrcConnectionID: bb, PacketNumber: 7, "
-                                            "PacketNumberLen: 1, Length: 37, Version: v1}\n"},
-        {"f0 6b3343cf 01 aa 01 bb 4025 07", "Type: Handshake, DestConnectionID: aa, SrcConnectionID: bb, PacketNumber: 7, "
-                                            "PacketNumberLen: 1, Length: 37, Version: v2}\n"},
+        {"d3 6b3343cf 01 aa 01 bb 00 4025 00000002", "Type: Initial, DestConnectionID: aa, SrcConnectionID: bb, Token: "
+                                                     "(empty), PacketNumber: 2, PacketNumberLen: 4, "
+                                                     "Length: 37, Version: v2}\n"},
+        {"e0 00000001 01 aa 01 bb 4025 07",
+         "Type: Handshake, DestConnectionID: aa, SrcConnectionID: bb, PacketNumber: 7, "
+         "PacketNumberLen: 1, Length: 37, Version: v1}\n"},
+        {"f0 6b3343cf 01 aa 01 bb 4025 07",
+         "Type: Handshake, DestConnectionID: aa, SrcConnectionID: bb, PacketNumber: 7, "
+         "PacketNumberLen: 1, Length: 37, Version: v2}\n"},
         {"d0 00000001 01 aa 01 bb 4025 07", "Type: 0-RTT Protected, DestConnectionID: aa, SrcConnectionID: bb, "
                                             "PacketNumber: 7, PacketNumberLen: 1, Length: 37, Version: v1}\n"},
     };
@@ -106,8 +110,11 @@ TEST(HeaderTest, ShortHeadersBothWays) {
     EXPECT_EQ(header->KeyPhase, KeyPhaseBit::One);
     EXPECT_TRUE(header->validReservedBits);
     EXPECT_FALSE(ParseShortHeader(unhex("50 dead 01"), 2)->validReservedBits);
-    for (auto [bytes, message] : std::vector<std::pair<std::string, std::string>>{
-             {"", "EOF"}, {"c0 dead 01", "not a short header packet"}, {"00 dead 01", "not a QUIC packet"}, {"41 dead 01", "EOF"}})
+    for (auto [bytes, message] :
+         std::vector<std::pair<std::string, std::string>>{{"", "EOF"},
+                                                          {"c0 dead 01", "not a short header packet"},
+                                                          {"00 dead 01", "not a QUIC packet"},
+                                                          {"41 dead 01", "EOF"}})
         EXPECT_EQ(ParseShortHeader(unhex(bytes), 2).error().text(), message);
 
     EXPECT_EQ(*ParseConnectionID(packet, 2), id);
@@ -128,7 +135,8 @@ TEST(HeaderTest, VersionNegotiation) {
     EXPECT_EQ(ParseVersionNegotiationPacket(packet).error().text(),
               "Version Negotiation packet has a version list with an invalid length");
     packet.resize(packet.size() - 6);
-    EXPECT_EQ(ParseVersionNegotiationPacket(packet).error().text(), "Version Negotiation packet has empty version list");
+    EXPECT_EQ(ParseVersionNegotiationPacket(packet).error().text(),
+              "Version Negotiation packet has empty version list");
     packet.resize(12);
     EXPECT_EQ(ParseVersionNegotiationPacket(packet).error().text(), "EOF");
 }

@@ -11,10 +11,14 @@ TEST(VarintTest, ReadsAndWrites) {
     struct {
         const char* bytes;
         std::uint64_t value;
-    } cases[] = {{"25", 37},          {"3f", 63},
-                 {"4040", 64},        {"7bbd", 15293},
-                 {"7fff", 16383},     {"80004000", 16384},
-                 {"9d7f3e7d", 494878333}, {"c2197c5eff14e88c", 151288809941952652},
+    } cases[] = {{"25", 37},
+                 {"3f", 63},
+                 {"4040", 64},
+                 {"7bbd", 15293},
+                 {"7fff", 16383},
+                 {"80004000", 16384},
+                 {"9d7f3e7d", 494878333},
+                 {"c2197c5eff14e88c", 151288809941952652},
                  {"ffffffffffffffff", quicvarint::Max}};
     for (auto& [text, value] : cases) {
         Bytes bytes = unhex(text), written;
