@@ -5,6 +5,7 @@
 #include "platform/Bytes.h"
 #include "platform/Context.h"
 #include "platform/http/Headers.h"
+#include "platform/http/Tls.h"
 #include "platform/http/Url.h"
 
 #include <optional>
@@ -25,13 +26,6 @@ struct Request {
     Context context;
     /// A longer response body, counted after decompression, ends the exchange with `bodyTooLong`.
     std::size_t maxBodySize = 1 << 20;
-};
-
-/// What TLS knows of the connection that carried a response.
-struct TlsState {
-    std::string serverName;
-    std::string applicationProtocol; // "" when none was agreed on
-    std::vector<Bytes> peerCertificates; // DER, all that the server sent, in its order
 };
 
 struct Response {

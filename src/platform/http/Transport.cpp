@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <csignal>
-#include <filesystem>
 
 namespace platform::http {
 
@@ -15,7 +14,7 @@ namespace {
 void startLibrary() {
     static const bool started = [] {
         // A server that hangs up must not end the process. A host with a handler of its own keeps it.
-        struct sigaction action {};
+        struct sigaction action{};
         if (::sigaction(SIGPIPE, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
             action.sa_handler = SIG_IGN;
             ::sigaction(SIGPIPE, &action, nullptr);
@@ -103,13 +102,6 @@ void Transport::closeIdleConnections() {
     std::vector<std::unique_ptr<Lane>> closed;
     std::lock_guard guard(state_->mutex);
     closed.swap(state_->idle);
-}
-
-std::string trustedRootsFile() {
-    if (const char* file = std::getenv("SSL_CERT_FILE"); file && *file) return file;
-    for (const char* file : {"/etc/ssl/certs/ca-certificates.crt", "/etc/pki/tls/certs/ca-bundle.crt"})
-        if (std::error_code error; std::filesystem::exists(file, error)) return file;
-    return "/etc/ssl/cert.pem";
 }
 
 } // namespace platform::http

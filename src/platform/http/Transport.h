@@ -8,14 +8,6 @@
 
 namespace platform::http {
 
-/// How a client speaks TLS. The server's certificates must always lead to a trusted root and carry its name.
-struct TlsSettings {
-    std::string serverName; // also sent in the handshake; the URL's host when empty
-    bool onlyTls13 = false;
-    std::vector<std::string> groups; // key exchange, e.g. "X25519MLKEM768"; the library's own when empty
-    std::vector<std::string> applicationProtocols; // after "h2" and "http/1.1"
-};
-
 /// Sees each new socket before it connects or binds: network ("tcp4", "udp4"), address with port, descriptor.
 /// An error ends the dial. Called on the thread that sends the request.
 using SocketControl = std::function<Result<>(const std::string& network, const std::string& address, int descriptor)>;
@@ -42,8 +34,5 @@ private:
     struct State;
     std::unique_ptr<State> state_;
 };
-
-/// The PEM file of trusted roots: the environment's SSL_CERT_FILE, or the system's own. For every TLS client.
-std::string trustedRootsFile();
 
 } // namespace platform::http
