@@ -123,8 +123,8 @@ void HttpServer::acceptConnections(const Context& context) {
     while (!context.done()) {
         pollfd waits[] = {{listener_.get(), POLLIN, 0}, {context.descriptor(), POLLIN, 0}};
         ::poll(waits, 2, -1);
-        auto socket = std::make_shared<Descriptor>(
-            ::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+        auto socket =
+            std::make_shared<Descriptor>(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
         connections_.remove_if([](const auto& connection) { return connection.isFinished(); });
         if (*socket)
             connections_.emplace_back("connection", [this, socket](const Context& connection) {
@@ -149,7 +149,8 @@ Result<> HttpServer::serve(Descriptor socket, const Context& context) {
         auto request = reader.next();
         if (!request) return fail(request.error());
         if (!*request) return {};
-        settings_.log.add({settings_.name, "HTTP/1.1", (*stream)->serverName(), (*stream)->offeredProtocols(), **request});
+        settings_.log.add(
+            {settings_.name, "HTTP/1.1", (*stream)->serverName(), (*stream)->offeredProtocols(), **request});
         if (auto answered = answer(**stream, settings_.faults.get(), *identity, **request, context); !answered)
             return answered;
         if ((*request)->close) break;
@@ -172,8 +173,8 @@ Result<> HttpServer::answer(TlsStream& stream, const Faults& faults, const Serve
     if (faults.contentEncoding) response.headers.set("Content-Encoding", *faults.contentEncoding);
     signResponse(identity.signer, faults, request, response);
 
-    std::string head = "HTTP/1.1 " + std::to_string(response.status) + " " +
-                       std::string(http::reasonPhrase(response.status)) + "\r\n";
+    std::string head =
+        "HTTP/1.1 " + std::to_string(response.status) + " " + std::string(http::reasonPhrase(response.status)) + "\r\n";
     response.headers.set("Content-Length", std::to_string(response.body.size()));
     if (request.close) response.headers.set("Connection", "close");
     for (const auto& [name, value] : response.headers) head += name + ": " + value + "\r\n";

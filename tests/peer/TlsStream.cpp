@@ -76,7 +76,8 @@ Result<std::size_t> TlsStream::read(std::span<std::uint8_t> buffer, const Contex
 
 Result<> TlsStream::write(platform::ByteView bytes, const Context& context) {
     while (!bytes.empty()) {
-        auto count = repeat(context, [&] { return SSL_write(ssl_.get(), bytes.data(), static_cast<int>(bytes.size())); });
+        auto count =
+            repeat(context, [&] { return SSL_write(ssl_.get(), bytes.data(), static_cast<int>(bytes.size())); });
         if (!count) return fail(count.error());
         if (*count == 0) return fail("connection closed");
         bytes = bytes.subspan(static_cast<std::size_t>(*count));

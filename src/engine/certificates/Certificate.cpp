@@ -149,8 +149,7 @@ Result<Bytes> loadDERFromBytes(std::string_view pem, std::string_view expectedTy
 Result<Bytes> loadDER(const std::filesystem::path& file, std::string_view expectedType) {
     std::ifstream stream(file, std::ios::binary);
     std::ostringstream text;
-    if (!stream || !(text << stream.rdbuf()))
-        return fail("reading " + file.string(), platform::lastPosixError(""));
+    if (!stream || !(text << stream.rdbuf())) return fail("reading " + file.string(), platform::lastPosixError(""));
     Result<Bytes> der = loadDERFromBytes(text.view(), expectedType);
     if (!der) return fail("load " + file.string(), der.error());
     return der;

@@ -17,8 +17,10 @@ platform::Result<> MLDSA87Scheme::Verify(platform::ByteView publicKey, platform:
         EVP_PKEY_free);
     std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
     // No parameters: that is what makes it the pure scheme with an empty context.
-    bool ready = key && context && EVP_DigestVerifyInit_ex(context.get(), nullptr, nullptr, nullptr, nullptr, key.get(), nullptr) == 1;
-    bool valid = ready && EVP_DigestVerify(context.get(), signature.data(), signature.size(), message.data(), message.size()) == 1;
+    bool ready = key && context &&
+                 EVP_DigestVerifyInit_ex(context.get(), nullptr, nullptr, nullptr, nullptr, key.get(), nullptr) == 1;
+    bool valid = ready && EVP_DigestVerify(context.get(), signature.data(), signature.size(), message.data(),
+                                           message.size()) == 1;
     ERR_clear_error();
     if (!key) return fail("invalid ML-DSA-87 public key");
     if (!ready) return fail("ML-DSA-87 is not available");

@@ -21,8 +21,8 @@ int protocolsIndex() {
 
 void offerProtocols(const SSL* ssl, int where, int) {
     if (where != SSL_CB_HANDSHAKE_START) return;
-    auto* names = static_cast<const std::vector<std::string>*>(
-        SSL_CTX_get_ex_data(SSL_get_SSL_CTX(ssl), protocolsIndex()));
+    auto* names =
+        static_cast<const std::vector<std::string>*>(SSL_CTX_get_ex_data(SSL_get_SSL_CTX(ssl), protocolsIndex()));
     std::string list("\x02h2\x08http/1.1");
     for (const std::string& name : *names) list += static_cast<char>(name.size()) + name;
     SSL_set_alpn_protos(const_cast<SSL*>(ssl), reinterpret_cast<const unsigned char*>(list.data()),
@@ -157,7 +157,8 @@ void Exchange::setTls() {
     curl_easy_setopt(easy_, CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_2TLS));
     // A resumed session has no certificate list.
     curl_easy_setopt(easy_, CURLOPT_SSL_SESSIONID_CACHE, 0L);
-    curl_easy_setopt(easy_, CURLOPT_SSLVERSION, long(tls.onlyTls13 ? CURL_SSLVERSION_TLSv1_3 : CURL_SSLVERSION_TLSv1_2));
+    curl_easy_setopt(easy_, CURLOPT_SSLVERSION,
+                     long(tls.onlyTls13 ? CURL_SSLVERSION_TLSv1_3 : CURL_SSLVERSION_TLSv1_2));
     if (!tls.groups.empty()) {
         std::string list;
         for (const std::string& group : tls.groups) list += (list.empty() ? "" : ":") + group;
@@ -177,8 +178,8 @@ curl_socket_t Exchange::openSocket(void* self, curlsocktype, curl_sockaddr* addr
         return CURL_SOCKET_BAD;
     }
     if (exchange.options_.control && address->family != AF_UNIX) {
-        auto allowed = exchange.options_.control(address->family == AF_INET6 ? "tcp6" : "tcp4", addressText(*address),
-                                                 descriptor);
+        auto allowed =
+            exchange.options_.control(address->family == AF_INET6 ? "tcp6" : "tcp4", addressText(*address), descriptor);
         if (!allowed) {
             exchange.ownError_ = allowed.error();
             ::close(descriptor);
@@ -192,8 +193,8 @@ curl_socket_t Exchange::openSocket(void* self, curlsocktype, curl_sockaddr* addr
 
 Result<> Exchange::drive() {
     if (curl_multi_add_handle(multi_, easy_) != CURLM_OK) return fail("out of memory");
-    std::unique_ptr<CURL, std::function<void(CURL*)>> removed(easy_,
-                                                             [this](CURL* easy) { curl_multi_remove_handle(multi_, easy); });
+    std::unique_ptr<CURL, std::function<void(CURL*)>> removed(
+        easy_, [this](CURL* easy) { curl_multi_remove_handle(multi_, easy); });
     const Context& context = request_.context;
     for (;;) {
         if (auto ended = context.error()) return fail(*ended);

@@ -45,7 +45,8 @@ std::string alternativeNames(const std::vector<std::string>& names) {
     std::string text;
     for (const std::string& name : names) {
         unsigned char address[16];
-        bool isAddress = inet_pton(AF_INET, name.c_str(), address) == 1 || inet_pton(AF_INET6, name.c_str(), address) == 1;
+        bool isAddress =
+            inet_pton(AF_INET, name.c_str(), address) == 1 || inet_pton(AF_INET6, name.c_str(), address) == 1;
         text += (text.empty() ? "" : ",") + std::string(isAddress ? "IP:" : "DNS:") + name;
     }
     return text;
@@ -96,24 +97,23 @@ Result<Identity> issue(const CertificateOptions& options, const Identity* issuer
     std::uint64_t serial = 0;
     RAND_bytes(reinterpret_cast<unsigned char*>(&serial), sizeof serial);
     X509_NAME* subject = X509_get_subject_name(certificate);
-    bool filled =
-        X509_set_version(certificate, X509_VERSION_3) &&
-        ASN1_INTEGER_set_uint64(X509_get_serialNumber(certificate), serial >> 1) &&
-        X509_NAME_add_entry_by_NID(subject, NID_commonName, MBSTRING_UTF8,
-                                   reinterpret_cast<const unsigned char*>(options.commonName.data()),
-                                   static_cast<int>(options.commonName.size()), -1, 0) &&
-        X509_set_issuer_name(certificate, X509_get_subject_name(signer.certificate.get())) &&
-        ASN1_TIME_set(X509_getm_notBefore(certificate), options.notBefore) &&
-        ASN1_TIME_set(X509_getm_notAfter(certificate), options.notAfter) &&
-        X509_set_pubkey(certificate, identity.key.get()) &&
-        addExtension(certificate, signer.certificate.get(), NID_basic_constraints,
-                     options.isAuthority ? "critical,CA:TRUE" : "critical,CA:FALSE") &&
-        addExtension(certificate, signer.certificate.get(), NID_key_usage,
-                     options.isAuthority ? "critical,keyCertSign,cRLSign" : "critical,digitalSignature") &&
-        addExtension(certificate, signer.certificate.get(), NID_subject_key_identifier, "hash") &&
-        addExtension(certificate, signer.certificate.get(), NID_authority_key_identifier, "keyid:always") &&
-        (options.names.empty() ||
-         addExtension(certificate, signer.certificate.get(), NID_subject_alt_name, alternativeNames(options.names)));
+    bool filled = X509_set_version(certificate, X509_VERSION_3) &&
+                  ASN1_INTEGER_set_uint64(X509_get_serialNumber(certificate), serial >> 1) &&
+                  X509_NAME_add_entry_by_NID(subject, NID_commonName, MBSTRING_UTF8,
+                                             reinterpret_cast<const unsigned char*>(options.commonName.data()),
+                                             static_cast<int>(options.commonName.size()), -1, 0) &&
+                  X509_set_issuer_name(certificate, X509_get_subject_name(signer.certificate.get())) &&
+                  ASN1_TIME_set(X509_getm_notBefore(certificate), options.notBefore) &&
+                  ASN1_TIME_set(X509_getm_notAfter(certificate), options.notAfter) &&
+                  X509_set_pubkey(certificate, identity.key.get()) &&
+                  addExtension(certificate, signer.certificate.get(), NID_basic_constraints,
+                               options.isAuthority ? "critical,CA:TRUE" : "critical,CA:FALSE") &&
+                  addExtension(certificate, signer.certificate.get(), NID_key_usage,
+                               options.isAuthority ? "critical,keyCertSign,cRLSign" : "critical,digitalSignature") &&
+                  addExtension(certificate, signer.certificate.get(), NID_subject_key_identifier, "hash") &&
+                  addExtension(certificate, signer.certificate.get(), NID_authority_key_identifier, "keyid:always") &&
+                  (options.names.empty() || addExtension(certificate, signer.certificate.get(), NID_subject_alt_name,
+                                                         alternativeNames(options.names)));
     const EVP_MD* digest = EVP_PKEY_is_a(signer.key.get(), "ML-DSA-87") ? nullptr : EVP_sha256();
     if (!filled || X509_sign(certificate, signer.key.get(), digest) <= 0) return fail(libraryError("make certificate"));
     return identity;

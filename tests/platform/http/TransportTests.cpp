@@ -38,9 +38,8 @@ protected:
     static constexpr const char* hostname = "vpn.tellun.example";
 
     TransportTest() {
-        auto started = peer::HttpServer::start({"test", "127.0.0.1", 0, identities, faults, log, [this](const Request& r) {
-                                                    return service(r);
-                                                }});
+        auto started = peer::HttpServer::start(
+            {"test", "127.0.0.1", 0, identities, faults, log, [this](const Request& r) { return service(r); }});
         if (started) server = std::move(*started);
         options.tls.serverName = hostname;
         options.tls.onlyTls13 = true;

@@ -1,5 +1,7 @@
 #include "engine/vpn-engine/crypto/Encryption.h"
 
+#include "platform/Deployment.h"
+
 namespace engine::crypto {
 
 platform::Result<Encryption> newEncryption(Algorithm algorithm, ByteView key, std::string_view label) {
@@ -10,5 +12,10 @@ platform::Result<Encryption> newEncryption(Algorithm algorithm, ByteView key, st
 }
 
 std::size_t datagramOverhead(Algorithm algorithm) { return algorithm == Algorithm::chaCha20Poly1305 ? 28 : 48; }
+
+std::string_view directionLabel(bool fromServer) {
+    const platform::Deployment& deployment = platform::Deployment::current();
+    return fromServer ? deployment.serverToClientLabel : deployment.clientToServerLabel;
+}
 
 } // namespace engine::crypto

@@ -21,8 +21,8 @@ platform::Result<Encryption> newEncryption(Algorithm, ByteView key, std::string_
 std::size_t datagramOverhead(Algorithm);
 inline constexpr std::size_t largestDatagramOverhead = 48;
 
-// Both ends know these; they differ by direction, so that nobody's own datagrams can be sent back to him.
-inline constexpr std::string_view clientToServerLabel = "tellun-c2s-data1";
-inline constexpr std::string_view serverToClientLabel = "tellun-s2c-data1";
+/// The installation's label for what a client sends, or for what a server sends. They differ, so that nobody's own
+/// datagrams can be sent back to him.
+std::string_view directionLabel(bool fromServer);
 
 } // namespace engine::crypto

@@ -1,5 +1,7 @@
 #include "engine/vpn-engine/crypto/Exchange.h"
 
+#include "platform/Deployment.h"
+
 #include <openssl/err.h>
 #include <openssl/evp.h>
 
@@ -12,7 +14,6 @@ namespace {
 
 constexpr char curveName[] = "X25519";
 constexpr char kemName[] = "ML-KEM-768";
-constexpr std::string_view derivationLabel = "tellun-hybrid-data-plane-key1";
 
 platform::Error libraryError() {
     char text[256] = "unknown reason";
@@ -120,9 +121,10 @@ Result<ExchangeAnswer> answerExchange(const ExchangeKeys& offer) {
 
 Result<SecretBytes> calculateSharedSecret(ByteView curveSecret, ByteView kemSecret) {
     SecretBytes key(32);
+    const std::string& label = platform::Deployment::current().keyDerivationLabel;
     std::unique_ptr<EVP_MD_CTX, ContextDeleter> hash(EVP_MD_CTX_new());
     if (!hash || EVP_DigestInit_ex(hash.get(), EVP_shake256(), nullptr) != 1 ||
-        EVP_DigestUpdate(hash.get(), derivationLabel.data(), derivationLabel.size()) != 1 ||
+        EVP_DigestUpdate(hash.get(), label.data(), label.size()) != 1 ||
         EVP_DigestUpdate(hash.get(), curveSecret.data(), curveSecret.size()) != 1 ||
         EVP_DigestUpdate(hash.get(), kemSecret.data(), kemSecret.size()) != 1 ||
         EVP_DigestFinalXOF(hash.get(), key.data(), key.size()) != 1)

@@ -12,7 +12,7 @@ std::string Refusal::text() const {
 }
 
 platform::Result<std::shared_ptr<Receive>> Receive::NewReceive(Algorithm algorithm, bool isServer, ByteView key) {
-    auto encryption = newEncryption(algorithm, key, isServer ? clientToServerLabel : serverToClientLabel);
+    auto encryption = newEncryption(algorithm, key, directionLabel(!isServer));
     if (!encryption) return platform::fail(encryption.error());
     return std::shared_ptr<Receive>(new Receive(std::move(*encryption)));
 }

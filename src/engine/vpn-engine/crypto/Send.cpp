@@ -22,7 +22,7 @@ void NonceGen::next(std::uint8_t* nonce) noexcept {
 }
 
 platform::Result<std::shared_ptr<Send>> Send::NewSend(Algorithm algorithm, bool isServer, ByteView key) {
-    auto encryption = newEncryption(algorithm, key, isServer ? serverToClientLabel : clientToServerLabel);
+    auto encryption = newEncryption(algorithm, key, directionLabel(isServer));
     if (!encryption) return platform::fail(encryption.error());
     auto nonces = NonceGen::create(encryption->ns);
     if (!nonces) return platform::fail(nonces.error());
