@@ -1,5 +1,6 @@
 #include "engine/vpn-client/mtuprobe/MtuProbe.h"
 
+#include "coding/InternetChecksum.h"
 #include "coding/Text.h"
 #include "engine/log/Logger.h"
 #include "platform/Bytes.h"
@@ -37,21 +38,13 @@ constexpr auto warmUpPause = 5ms;
 
 using RunId = std::array<std::uint8_t, 8>;
 
-std::uint16_t checksum(ByteView message) {
-    std::uint32_t sum = 0;
-    for (std::size_t i = 0; i < message.size(); i += 2)
-        sum += message[i] << 8 | (i + 1 < message.size() ? message[i + 1] : 0);
-    while (sum >> 16) sum = (sum & 0xffff) + (sum >> 16);
-    return static_cast<std::uint16_t>(~sum);
-}
-
 Bytes echoRequest(std::uint16_t sequence, std::size_t dataLength, const RunId& run) {
     Bytes message(8 + dataLength);
     message[0] = ICMP_ECHO;
     message[6] = static_cast<std::uint8_t>(sequence >> 8);
     message[7] = static_cast<std::uint8_t>(sequence);
     std::copy(run.begin(), run.end(), message.begin() + 8);
-    std::uint16_t sum = checksum(message);
+    const std::uint16_t sum = coding::InternetChecksum().add(message).value();
     message[2] = static_cast<std::uint8_t>(sum >> 8);
     message[3] = static_cast<std::uint8_t>(sum);
     return message;
