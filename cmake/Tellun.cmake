@@ -53,7 +53,7 @@ endfunction()
 # tellun_test(NAME [libraries…]): all sources of this folder as the test program test_NAME.
 function(tellun_test name)
   tellun_sources(sources)
-  add_executable(test_${name} ${sources})
+  add_executable(test_${name} ${CMAKE_SOURCE_DIR}/tests/TestRoot.cpp ${sources})
   target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR}/tests)
   target_link_libraries(test_${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
   gtest_discover_tests(test_${name} DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 120)
