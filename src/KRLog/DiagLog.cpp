@@ -4,9 +4,9 @@
 #include "BundleUtils/BundleUtils.h"
 #include "KRLog/DiagLogFiles.h"
 #include "KRLog/LogWriter.h"
+#include "KRLog/SharedInstance.h"
 
 #include <iostream>
-#include <mutex>
 
 namespace kestovane {
 
@@ -111,31 +111,12 @@ void remove(const std::vector<fs::path>& files) {
     }
 }
 
-struct Shared {
-    std::mutex mutex;
-    std::shared_ptr<DiagLog> log;
-};
-Shared& sharedLog() {
-    static auto& shared = *new Shared; // never destroyed: anybody may log until the end
-    return shared;
-}
-
 } // namespace
 
 // MARK: opening
 
-std::shared_ptr<DiagLog> DiagLog::shared() {
-    Shared& shared = sharedLog();
-    std::lock_guard guard(shared.mutex);
-    if (!shared.log) shared.log = std::make_shared<DiagLog>();
-    return shared.log;
-}
-
-void DiagLog::setShared(std::shared_ptr<DiagLog> log) {
-    Shared& shared = sharedLog();
-    std::lock_guard guard(shared.mutex);
-    shared.log.swap(log);
-}
+std::shared_ptr<DiagLog> DiagLog::shared() { return SharedInstance<DiagLog>::get(); }
+void DiagLog::setShared(std::shared_ptr<DiagLog> log) { SharedInstance<DiagLog>::set(std::move(log)); }
 
 std::optional<fs::path> DiagLog::sharedContainerDirectory() {
     return platform::folders::groupContainer(BundleUtils::teamIdentifierPrefix() + BundleUtils::applicationGroup());

@@ -1,5 +1,6 @@
 #include "KRLog/KRLogger.h"
 
+#include "BundleUtils/BundleUtils.h"
 #include "KRLog/KRDDLogProxy.h"
 #include "KRLog/KRLogFiles.h"
 #include "platform/Queue.h"
@@ -84,27 +85,32 @@ void KRLogger::log(LogFlag flag, const LazyText& message, const LogDetails& deta
 
 void KRLogger::flush() const { state_->proxy->flush(); }
 
-void KRLogger::logBanner() const {
+std::string KRLogger::banner() const {
     const Bundle& bundle = state_->bundle;
     bool isMain = bundle == Bundle::main();
-    auto text = [&] {
-        auto value = [&](const char* key) {
-            auto found = bundle.info.find(key);
-            return found == bundle.info.end() ? std::nullopt : std::optional(found->second);
-        };
-        std::string lines = "New logger:";
-        if (!bundle.info.empty()) {
-            lines += "\n\tBundle: " + description() + " ";
-            if (auto version = value("CFBundleShortVersionString")) lines += "v" + *version;
-            if (auto build = value("CFBundleVersion"); build && isMain) lines += " (" + *build + ")";
-        }
-        if (auto file = isMain ? state_->proxy->currentLogFilePath() : std::nullopt)
-            lines += "\n\tFile: " + file->native();
-        KRLoggerConfiguration levels = configuration();
-        return lines + "\n\tLevels: File: " + kestovane::description(levels.fileLogLevel) +
-               ". Console: " + kestovane::description(levels.consoleLogLevel);
+    auto value = [&](const char* key) {
+        auto found = bundle.info.find(key);
+        return found == bundle.info.end() ? std::nullopt : std::optional(found->second);
     };
-    log(LogFlag::info, text, {}, {"", ""});
+    std::string text = "New logger:";
+    if (!bundle.info.empty()) {
+        text += "\n\tBundle: " + description() + " ";
+        if (auto version = value("CFBundleShortVersionString")) text += "v" + *version;
+        if (auto build = value("CFBundleVersion"); build && isMain) text += " (" + *build + ")";
+    }
+    if (auto file = isMain ? state_->proxy->currentLogFilePath() : std::nullopt) text += "\n\tFile: " + file->native();
+    KRLoggerConfiguration levels = configuration();
+    return text + "\n\tLevels: File: " + kestovane::description(levels.fileLogLevel) +
+           ". Console: " + kestovane::description(levels.consoleLogLevel);
+}
+
+void KRLogger::logBanner() const {
+    auto write = [logger = *this] { logger.log(LogFlag::info, [&] { return logger.banner(); }, {}, {"", ""}); };
+    // The log's own logger may be made in the middle of making what it writes through.
+    if (state_->bundle != BundleUtils::framework("KRLog"))
+        write();
+    else if (!platform::Queue::asyncOnCurrent(write))
+        platform::Queue::main().async(write);
 }
 
 } // namespace kestovane

@@ -102,6 +102,7 @@ public:
 private:
     struct State;
     void log(LogFlag, const LazyText&, const LogDetails&, const CallSite&) const;
+    std::string banner() const;
     void logBanner() const;
     std::shared_ptr<State> state_;
 };

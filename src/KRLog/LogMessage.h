@@ -35,9 +35,9 @@ struct LogMessage {
     std::string text;
     LogFlag flag = LogFlag::info;
     CallSite site;
-    platform::Date timestamp;
+    platform::Date timestamp{};
     int context = 0;
-    std::optional<platform::Property> tag;
+    std::optional<platform::Property> tag{};
 
     LogLevel level() const { return levelOf(flag); }
     friend bool operator==(const LogMessage&, const LogMessage&) = default;

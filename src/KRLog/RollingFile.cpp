@@ -2,6 +2,7 @@
 
 #include "KRLog/LogDate.h"
 #include "KRLog/LogWriter.h"
+#include "platform/Descriptor.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -9,7 +10,6 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <tuple>
-#include <unistd.h>
 
 namespace kestovane {
 
@@ -18,12 +18,11 @@ namespace fs = std::filesystem;
 // What is not constant belongs to the writer's thread.
 struct RollingFile::State {
     State(LogFilePolicy policy, platform::Clock& clock) : policy(std::move(policy)), clock(clock) {}
-    ~State() { close(); }
 
     const LogFilePolicy policy;
     platform::Clock& clock;
-    int descriptor = -1;
-    fs::path path; // of the open file, and since when it is written
+    platform::Descriptor file; // none while no file is open; with its path and its age
+    fs::path path;
     platform::Date begun;
 
     void append(std::string_view line);
@@ -32,7 +31,6 @@ struct RollingFile::State {
     bool reopenNewest();
     bool openNew();
     void removeOldFiles() const;
-    void close();
 
     bool isLogFile(const fs::path&) const;
     std::vector<fs::path> files() const;
@@ -44,7 +42,7 @@ struct RollingFile::State {
 void RollingFile::State::append(std::string_view line) {
     if (!prepare()) return;
     while (!line.empty()) {
-        ssize_t count = ::write(descriptor, line.data(), line.size());
+        ssize_t count = ::write(file.get(), line.data(), line.size());
         if (count > 0)
             line.remove_prefix(static_cast<std::size_t>(count));
         else if (errno != EINTR)
@@ -53,12 +51,12 @@ void RollingFile::State::append(std::string_view line) {
 }
 
 /// Sees to it that an open file may take a line.
-bool RollingFile::State::prepare() { return (descriptor >= 0 && isUsable()) || reopenNewest() || openNew(); }
+bool RollingFile::State::prepare() { return (file && isUsable()) || reopenNewest() || openNew(); }
 
 /// Neither removed, nor full, nor old.
 bool RollingFile::State::isUsable() const {
     struct stat status;
-    return ::fstat(descriptor, &status) == 0 && status.st_nlink > 0 &&
+    return ::fstat(file.get(), &status) == 0 && status.st_nlink > 0 &&
            static_cast<std::uintmax_t>(status.st_size) < policy.maximumFileSize &&
            clock.date() - begun < static_cast<double>(policy.rollingFrequency.count());
 }
@@ -68,14 +66,13 @@ constexpr int openFlags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NOFOLLOW;
 }
 
 bool RollingFile::State::reopenNewest() {
-    close();
     std::vector<fs::path> existing = sortedFiles();
     if (existing.empty()) return false;
     path = existing.front();
     begun = *findLogDate(path.filename().native(), policy.dateFormat);
-    descriptor = ::open(path.c_str(), openFlags);
-    if (descriptor >= 0 && ::flock(descriptor, LOCK_EX | LOCK_NB) == 0 && isUsable()) return true;
-    close();
+    file = platform::Descriptor(::open(path.c_str(), openFlags));
+    if (file && ::flock(file.get(), LOCK_EX | LOCK_NB) == 0 && isUsable()) return true;
+    file.reset();
     return false;
 }
 
@@ -86,11 +83,13 @@ bool RollingFile::State::openNew() {
     std::string name = policy.prefix + logDate(begun, policy.dateFormat) + policy.postfix;
     path = policy.directory / name;
     // A name can be taken, by a file of the same second or day: "name 2.log" then, and so on.
-    for (int number = 2; (descriptor = ::open(path.c_str(), openFlags | O_CREAT | O_EXCL, 0600)) < 0; ++number) {
+    for (int number = 2;; ++number) {
+        file = platform::Descriptor(::open(path.c_str(), openFlags | O_CREAT | O_EXCL, 0600));
+        if (file) break;
         if (errno != EEXIST) return false;
         path.replace_filename(fs::path(name).stem().native() + " " + std::to_string(number) + ".log");
     }
-    ::flock(descriptor, LOCK_EX | LOCK_NB); // tells other processes to write elsewhere
+    ::flock(file.get(), LOCK_EX | LOCK_NB); // tells other processes to write elsewhere
     removeOldFiles();
     return true;
 }
@@ -100,11 +99,6 @@ void RollingFile::State::removeOldFiles() const {
     std::erase(others, path);
     std::error_code ignored;
     for (std::size_t i = policy.maximumNumberOfLogFiles - 1; i < others.size(); ++i) fs::remove(others[i], ignored);
-}
-
-void RollingFile::State::close() {
-    if (descriptor >= 0) ::close(descriptor);
-    descriptor = -1;
 }
 
 // MARK: listing
@@ -161,7 +155,7 @@ void RollingFile::write(std::string text, bool async) {
 
 void RollingFile::flush() {
     logWriter().sync([&] {
-        if (state_->descriptor >= 0) ::fdatasync(state_->descriptor);
+        if (state_->file) ::fdatasync(state_->file.get());
     });
 }
 

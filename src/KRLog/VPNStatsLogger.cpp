@@ -3,6 +3,7 @@
 #include "KRLog/DiagLog.h"
 #include "KRLog/DiagLogFiles.h"
 #include "KRLog/LogWriter.h"
+#include "KRLog/SharedInstance.h"
 
 namespace kestovane {
 
@@ -12,6 +13,11 @@ VPNStatsLogger::VPNStatsLogger(platform::Clock& clock) {
     if (auto container = DiagLog::sharedContainerDirectory())
         vpnStatsFileLog =
             makeFileLog(DiagLogFileKind::vpnStats, *container / "logs" / folderName(DiagLogFileKind::vpnStats), clock);
+}
+
+std::shared_ptr<VPNStatsLogger> VPNStatsLogger::shared() { return SharedInstance<VPNStatsLogger>::get(); }
+void VPNStatsLogger::setShared(std::shared_ptr<VPNStatsLogger> log) {
+    SharedInstance<VPNStatsLogger>::set(std::move(log));
 }
 
 void VPNStatsLogger::log(std::string message) {

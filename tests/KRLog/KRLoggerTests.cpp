@@ -1,0 +1,73 @@
+#include "KRLog/KRLogger.h"
+
+#include "BundleUtils/BundleUtils.h"
+#include "KRLog/KRDDLogProxy.h"
+#include "KRLog/KRLogFiles.h"
+#include "LogFixture.h"
+#include "platform/Queue.h"
+
+using namespace kestovane;
+
+class KRLoggerTest : public LogFixture {
+protected:
+    KRLoggerTest() { play("com.kestovane.vpn"); }
+    ~KRLoggerTest() override {
+        setDefaultFileLogLevel(LogLevel::off);
+        setDefaultConsoleLogLevel(LogLevel::off);
+    }
+    std::string console;
+    const platform::Bundle settings = BundleUtils::framework("Settings");
+    std::shared_ptr<KRDDLogProxy> proxy = std::make_shared<KRDDLogProxy>(
+        frameworkLogFiles("group", settings), [this](LogFlag, const std::string& line) { console += line + "\n"; },
+        clock);
+};
+
+TEST_F(KRLoggerTest, WritesWhatTheLevelsLetThrough) {
+    KRLogger follower(settings, proxy), own(settings, proxy, LogLevel::off, LogLevel::error);
+    int evaluated = 0;
+    auto text = [&] { return "password=hunter" + std::to_string(++evaluated); };
+    follower.error(text);
+    own.warning(text);
+    EXPECT_EQ(evaluated, 0);
+
+    setDefaultFileLogLevel(LogLevel::info);
+    follower.verbose(text);
+    EXPECT_EQ(evaluated, 0);
+    platform::Queue("com.kestovane.worker").sync([&] { follower.error(text); });
+    own.error(text);
+    follower.flush();
+    EXPECT_EQ(contentOf(proxy->currentLogFilePath().value()),
+              "2025-03-01 10:15:00.123 +0100 [Settings] [Error] [worker] > password=[REDACTED]\n");
+    EXPECT_EQ(console, "[Settings] [Error] > password=[REDACTED]\n");
+    EXPECT_EQ(proxy->currentLogFilePath(), folder.path() / "var/lib/tellun/groups/group/Library/Caches/Diagnostics/" /
+                                               "Settings/Settings-2025-03-01.log");
+}
+
+TEST_F(KRLoggerTest, BannerNamesTheProgramAndItsFile) {
+    setDefaultFileLogLevel(LogLevel::all);
+    KRLogger logger(platform::Bundle::main(), proxy);
+    logger.flush();
+    std::string file = proxy->currentLogFilePath().value();
+    EXPECT_EQ(contentOf(file), "2025-03-01 10:15:00.123 +0100 [Info] > New logger:\n\tBundle: Program \n\tFile: " +
+                                   file + "\n\tLevels: File: All. Console: Off\n");
+}
+
+TEST_F(KRLoggerTest, LinesShowWhatTheirOptionsAsk) {
+    using Options = KRLoggingOptions;
+    struct {
+        Options options;
+        CallSite site;
+        const char* line;
+    } cases[] = {
+        {Options::none, {"a/File.cpp", "run()", 7}, "> text"},
+        {Options::fileName | Options::functionName, {"a/File.cpp", "run()", 7}, "[File] run() > text"},
+        {Options::fileName | Options::lineNumber, {"a/File.cpp", "run()", 7}, "[File:7] > text"},
+        {Options::fileName | Options::lineNumber | Options::functionName, {"", "", 7}, "[7] > text"},
+        {Options::fileName | Options::lineNumber, {"", "", 0}, "> text"},
+    };
+    const KRLogger logger(settings, proxy);
+    for (const auto& c : cases) {
+        const KRDDLogMessage message{{.text = "text", .site = c.site}, logger, ""};
+        EXPECT_EQ(frameworkLine(message, c.options), c.line);
+    }
+}

@@ -1,0 +1,54 @@
+#include "KRLog/RollingFile.h"
+
+#include "LogFixture.h"
+
+#include <gmock/gmock.h>
+
+using namespace kestovane;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+class RollingFileTest : public LogFixture {
+protected:
+    RollingFile open() {
+        return RollingFile({.directory = folder.path(), .postfix = "-a.log", .maximumFileSize = 4}, clock);
+    }
+    static std::vector<std::string> contents(const RollingFile& log) {
+        std::vector<std::string> found;
+        for (const auto& file : log.sortedFiles()) found.push_back(file.filename().native() + ": " + contentOf(file));
+        return found;
+    }
+};
+
+TEST_F(RollingFileTest, RollsBySizeAndAgeAndGoesOnAfterARestart) {
+    for (const char* name : {"notes.log", "2020-01-01-000000-a.txt"}) std::ofstream(folder.path() / name) << "foreign";
+    {
+        RollingFile log = open();
+        for (const char* line : {"1", "2", "3", "4", "5", "6", "7"}) log.write(line);
+        log.flush();
+        EXPECT_THAT(contents(log), ElementsAre("2025-03-01-101500-a 4.log: 7\n", "2025-03-01-101500-a 3.log: 5\n6\n",
+                                               "2025-03-01-101500-a 2.log: 3\n4\n"));
+    }
+    clock.advance(23h);
+    RollingFile log = open();
+    log.write("8");
+    log.flush();
+    EXPECT_EQ(contents(log)[0], "2025-03-01-101500-a 4.log: 7\n8\n");
+    log.write("9", false);
+    clock.advance(24h);
+    log.write("10", false);
+    EXPECT_THAT(contents(log), ElementsAre("2025-03-03-091500-a.log: 10\n", "2025-03-02-091500-a.log: 9\n",
+                                           "2025-03-01-101500-a 4.log: 7\n8\n"));
+    EXPECT_EQ(contentOf(folder.path() / "notes.log") + contentOf(folder.path() / "2020-01-01-000000-a.txt"),
+              "foreignforeign");
+}
+
+TEST_F(RollingFileTest, BeginsANewFileWhenItsOwnIsGoneOrAnothersIsInUse) {
+    RollingFile log = open(), other = open();
+    log.write("1", false);
+    other.write("2", false);
+    EXPECT_THAT(contents(log), ElementsAre("2025-03-01-101500-a 2.log: 2\n", "2025-03-01-101500-a.log: 1\n"));
+    std::filesystem::remove(*log.currentFile());
+    log.write("3", false);
+    EXPECT_EQ(contentOf(*log.currentFile()), "3\n");
+}
