@@ -90,9 +90,18 @@ TEST_F(FlowControl, ViolationsByThePeer) {
         std::string message;
     };
     const Case cases[] = {
-        {{{60, false}}, {50, true}, FINAL_SIZE_ERROR, "received final offset 50 for stream 4, but already received offset 60 before"},
-        {{{60, true}, {30, false}, {60, true}}, {61, false}, FINAL_SIZE_ERROR, "received offset 61 for stream 4, but final offset was already received at 60"},
-        {{{60, true}}, {50, true}, FINAL_SIZE_ERROR, "received inconsistent final offset for stream 4 (old: 60, new: 50 bytes)"},
+        {{{60, false}},
+         {50, true},
+         FINAL_SIZE_ERROR,
+         "received final offset 50 for stream 4, but already received offset 60 before"},
+        {{{60, true}, {30, false}, {60, true}},
+         {61, false},
+         FINAL_SIZE_ERROR,
+         "received offset 61 for stream 4, but final offset was already received at 60"},
+        {{{60, true}},
+         {50, true},
+         FINAL_SIZE_ERROR,
+         "received inconsistent final offset for stream 4 (old: 60, new: 50 bytes)"},
         {{{100, false}}, {101, false}, FLOW_CONTROL_ERROR, "received 101 bytes on stream 4, allowed 100 bytes"},
     };
     for (const Case& c : cases) {
@@ -112,5 +121,6 @@ TEST_F(FlowControl, ViolationsByThePeer) {
     StreamFlowController own(4, small, 100, 100, 0, rtt, Logger());
     auto result = own.UpdateHighestReceived(51, false, start);
     ASSERT_FALSE(result);
-    EXPECT_EQ(result.error().as<TransportError>()->ErrorMessage, "received 51 bytes for the connection, allowed 50 bytes");
+    EXPECT_EQ(result.error().as<TransportError>()->ErrorMessage,
+              "received 51 bytes for the connection, allowed 50 bytes");
 }

@@ -72,7 +72,8 @@ TEST_F(ReceivedPackets, OldOnesAreForgotten) {
 
     handler.IgnorePacketsBelow(125);
     EXPECT_TRUE(handler.IsPotentiallyDuplicate(123, OneRTT));
-    EXPECT_THAT(handler.GetAckFrame(OneRTT, now, false)->AckRanges, ElementsAre(AckRange{128, 128}, AckRange{126, 126}));
+    EXPECT_THAT(handler.GetAckFrame(OneRTT, now, false)->AckRanges,
+                ElementsAre(AckRange{128, 128}, AckRange{126, 126}));
 }
 
 TEST_F(ReceivedPackets, NothingIsLeftToAcknowledge) {

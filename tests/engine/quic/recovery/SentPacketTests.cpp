@@ -50,7 +50,8 @@ protected:
     RTTStats rtt;
     ConnectionStats stats;
     PacketNumber ignoredBelow = 0;
-    SentPacketHandler handler{{.InitialMaxDatagramSize = 1280}, rtt, stats, [this](PacketNumber n) { ignoredBelow = n; }, Logger()};
+    SentPacketHandler handler{
+        {.InitialMaxDatagramSize = 1280}, rtt, stats, [this](PacketNumber n) { ignoredBelow = n; }, Logger()};
 };
 
 } // namespace
@@ -213,7 +214,8 @@ TEST(SentPacketsOfAServer, WaitForTheClientsAddress) {
     Time now = noTime + 1h;
     RTTStats rtt;
     ConnectionStats stats;
-    SentPacketHandler handler({.InitialMaxDatagramSize = 1280, .Perspective = Perspective::Server}, rtt, stats, {}, Logger());
+    SentPacketHandler handler({.InitialMaxDatagramSize = 1280, .Perspective = Perspective::Server}, rtt, stats, {},
+                              Logger());
     EXPECT_EQ(handler.SendMode(now), SendMode::None);
     handler.ReceivedBytes(400, now);
     EXPECT_EQ(handler.SendMode(now), SendMode::Any);
