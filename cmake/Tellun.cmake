@@ -8,6 +8,9 @@ set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 # Designated initializers leave fields out on purpose.
 add_compile_options(-Wall -Wextra -Wpedantic -Werror -Wno-missing-field-initializers -fno-strict-aliasing)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
+  add_compile_options(-Wno-maybe-uninitialized) # false alarms about moved variants
+endif()
 add_compile_definitions(_GNU_SOURCE)
 
 find_package(PkgConfig REQUIRED)

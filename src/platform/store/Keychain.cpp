@@ -1,0 +1,237 @@
+#include "platform/store/Keychain.h"
+
+#include "platform/Bundle.h"
+#include "platform/Descriptor.h"
+#include "platform/Random.h"
+
+#include <fcntl.h>
+#include <openssl/evp.h>
+#include <unistd.h>
+
+namespace platform::store {
+
+namespace {
+
+constexpr std::size_t keySize = 32, nonceSize = 12, tagSize = 16, referenceSize = 16;
+
+const char* const schema = "CREATE TABLE IF NOT EXISTS items ("
+                           "id INTEGER PRIMARY KEY AUTOINCREMENT, reference BLOB UNIQUE NOT NULL, "
+                           "service TEXT NOT NULL, account TEXT NOT NULL, access_group TEXT NOT NULL, "
+                           "synchronizable INTEGER NOT NULL, label TEXT NOT NULL, accessible TEXT NOT NULL, "
+                           "access BLOB NOT NULL, value BLOB NOT NULL, "
+                           "UNIQUE (service, account, access_group, synchronizable))";
+
+Result<Bytes> readKey(const std::filesystem::path& file) {
+    Descriptor descriptor(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!descriptor) return fail(lastPosixError("open " + file.string()));
+    Bytes key(keySize);
+    if (::read(descriptor.get(), key.data(), keySize) != static_cast<ssize_t>(keySize))
+        return fail(file.string() + " holds no key");
+    return key;
+}
+
+/// The key in `file`; a new one when there is none. Of several processes that make one at once, one wins.
+Result<Bytes> obtainKey(const std::filesystem::path& file) {
+    if (::access(file.c_str(), F_OK) == 0) return readKey(file);
+    Bytes key(keySize);
+    if (auto filled = fillRandom(key); !filled) return fail(filled.error());
+    std::string temporary = file.string() + ".XXXXXX";
+    Descriptor descriptor(::mkostemp(temporary.data(), O_CLOEXEC)); // mode 0600
+    if (!descriptor) return fail(lastPosixError("create " + temporary));
+    bool stored = ::write(descriptor.get(), key.data(), keySize) == static_cast<ssize_t>(keySize) &&
+                  ::fsync(descriptor.get()) == 0;
+    if (stored) stored = ::link(temporary.c_str(), file.c_str()) == 0 || errno == EEXIST;
+    Error error = lastPosixError("write " + file.string());
+    ::unlink(temporary.c_str());
+    if (!stored) return fail(error);
+    if (Descriptor folder(::open(file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); folder)
+        ::fsync(folder.get());
+    return readKey(file);
+}
+
+struct CipherFree {
+    void operator()(EVP_CIPHER_CTX* context) const { EVP_CIPHER_CTX_free(context); }
+};
+
+/// AES-256-GCM, either way. `tag` is written when sealing and checked when opening.
+bool crypt(bool sealing, const Bytes& key, const std::uint8_t* nonce, const Bytes& label, ByteView in,
+           std::uint8_t* out, std::uint8_t* tag) {
+    std::unique_ptr<EVP_CIPHER_CTX, CipherFree> context(EVP_CIPHER_CTX_new());
+    EVP_CIPHER_CTX* c = context.get();
+    int length = 0;
+    return c && EVP_CipherInit_ex(c, EVP_aes_256_gcm(), nullptr, key.data(), nonce, sealing) == 1 &&
+           EVP_CipherUpdate(c, nullptr, &length, label.data(), static_cast<int>(label.size())) == 1 &&
+           EVP_CipherUpdate(c, out, &length, in.data(), static_cast<int>(in.size())) == 1 &&
+           (sealing || EVP_CIPHER_CTX_ctrl(c, EVP_CTRL_AEAD_SET_TAG, tagSize, tag) == 1) &&
+           EVP_CipherFinal_ex(c, out + length, &length) == 1 &&
+           (!sealing || EVP_CIPHER_CTX_ctrl(c, EVP_CTRL_AEAD_GET_TAG, tagSize, tag) == 1);
+}
+
+/// " WHERE …" for a query, its values appended to `values`.
+std::string condition(const KeychainQuery& query, std::vector<Value>& values) {
+    std::string text;
+    auto add = [&](const char* column, const auto& wanted) {
+        if (!wanted) return;
+        text += text.empty() ? " WHERE " : " AND ";
+        text += std::string(column) + " = ?";
+        if constexpr (std::is_same_v<std::remove_cvref_t<decltype(*wanted)>, bool>)
+            values.push_back(std::int64_t(*wanted));
+        else
+            values.push_back(*wanted);
+    };
+    add("reference", query.persistentReference);
+    add("service", query.service);
+    add("account", query.account);
+    add("access_group", query.accessGroup);
+    add("label", query.label);
+    add("synchronizable", query.synchronizable);
+    return text;
+}
+
+Error failure(const Error& cause) {
+    return Error(keychainDomain, keychainFailure, keychainMessage(keychainFailure) + " " + cause.text());
+}
+
+} // namespace
+
+std::string keychainMessage(std::int64_t status) {
+    switch (status) {
+    case 0: return "No error.";
+    case keychainItemNotFound: return "The specified item could not be found in the keychain.";
+    case keychainDuplicateItem: return "The specified item already exists in the keychain.";
+    case keychainAuthenticationFailed: return "The user name or passphrase you entered is not correct.";
+    case keychainInteractionNotAllowed: return "User interaction is not allowed.";
+    case keychainFailure: return "No keychain is available. You may need to restart your computer.";
+    default: return "OSStatus " + std::to_string(status);
+    }
+}
+
+Error keychainError(std::int64_t status) { return Error(keychainDomain, status, keychainMessage(status)); }
+
+std::shared_ptr<Keychain> Keychain::open(const std::filesystem::path& folder) {
+    std::shared_ptr<Keychain> keychain(new Keychain);
+    auto database = Database::open(folder / "keychain.db", schema);
+    if (!database) return keychain->database_ = fail(failure(database.error())), keychain;
+    auto key = obtainKey(folder / "keychain.key");
+    if (!key) return keychain->database_ = fail(failure(key.error())), keychain;
+    keychain->database_ = std::move(*database);
+    keychain->key_ = std::move(*key);
+    return keychain;
+}
+
+std::shared_ptr<Keychain> Keychain::standard() {
+    static auto& keychain = *new std::shared_ptr<Keychain>(open(folders::applicationSupport() / "keychain"));
+    return keychain;
+}
+
+Result<Bytes> Keychain::seal(const Bytes& value, const Bytes& reference) const {
+    Bytes sealed(nonceSize + value.size() + tagSize);
+    if (auto filled = fillRandom({sealed.data(), nonceSize}); !filled) return fail(failure(filled.error()));
+    if (!crypt(true, key_, sealed.data(), reference, value, sealed.data() + nonceSize,
+               sealed.data() + nonceSize + value.size()))
+        return fail(keychainError(keychainFailure));
+    return sealed;
+}
+
+Result<Bytes> Keychain::unseal(const Bytes& sealed, const Bytes& reference) const {
+    if (sealed.size() < nonceSize + tagSize) return fail(keychainError(keychainAuthenticationFailed));
+    Bytes value(sealed.size() - nonceSize - tagSize);
+    Bytes tag(sealed.end() - tagSize, sealed.end());
+    if (!crypt(false, key_, sealed.data(), reference, {sealed.data() + nonceSize, value.size()}, value.data(),
+               tag.data()))
+        return fail(keychainError(keychainAuthenticationFailed));
+    return value;
+}
+
+Result<std::vector<KeychainItem>> Keychain::findSealed(const KeychainQuery& query) const {
+    if (!database_) return fail(database_.error());
+    std::vector<Value> values;
+    std::vector<KeychainItem> items;
+    auto done = (*database_)
+                    ->run("SELECT service, account, access_group, synchronizable, label, accessible, access, "
+                          "value, reference FROM items" +
+                              condition(query, values) + " ORDER BY id",
+                          values, [&](const Row& row) {
+                              items.push_back({row.text(0), row.text(1), row.text(2), row.integer(3) != 0, row.text(4),
+                                               row.text(5), row.bytes(6), row.bytes(7), row.bytes(8)});
+                          });
+    if (!done) return fail(failure(done.error()));
+    if (items.empty()) return fail(keychainError(keychainItemNotFound));
+    return items;
+}
+
+Result<std::vector<KeychainItem>> Keychain::find(const KeychainQuery& query) const {
+    auto items = findSealed(query);
+    if (!items) return fail(items.error());
+    for (KeychainItem& item : *items) {
+        auto value = unseal(item.value, item.persistentReference);
+        if (!value) return fail(value.error());
+        item.value = std::move(*value);
+    }
+    return items;
+}
+
+Result<Bytes> Keychain::add(const KeychainItem& item) {
+    if (!database_) return fail(database_.error());
+    Bytes reference(referenceSize);
+    if (auto filled = fillRandom(reference); !filled) return fail(failure(filled.error()));
+    auto sealed = seal(item.value, reference);
+    if (!sealed) return fail(sealed.error());
+    auto done = (*database_)
+                    ->run("INSERT INTO items (reference, service, account, access_group, synchronizable, label, "
+                          "accessible, access, value) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING",
+                          {reference, item.service, item.account, item.accessGroup, std::int64_t(item.synchronizable),
+                           item.label, item.accessible, item.access, *sealed});
+    if (!done) return fail(failure(done.error()));
+    if (*done == 0) return fail(keychainError(keychainDuplicateItem));
+    return reference;
+}
+
+Result<> Keychain::update(const KeychainQuery& query, const KeychainChange& change) {
+    if (!database_) return fail(database_.error());
+    return (*database_)->transaction([&]() -> Result<> {
+        auto items = findSealed(query);
+        if (!items) return fail(items.error());
+        for (const KeychainItem& item : *items) {
+            auto sealed = change.value ? seal(*change.value, item.persistentReference) : item.value;
+            if (!sealed) return fail(sealed.error());
+            auto done =
+                (*database_)
+                    ->run("UPDATE items SET value = ?, access = ?, label = ?, accessible = ? WHERE reference = ?",
+                          {*sealed, change.access.value_or(item.access), change.label.value_or(item.label),
+                           change.accessible.value_or(item.accessible), item.persistentReference});
+            if (!done) return fail(failure(done.error()));
+        }
+        return {};
+    });
+}
+
+Result<> Keychain::remove(const KeychainQuery& query) {
+    if (!database_) return fail(database_.error());
+    std::vector<Value> values;
+    auto done = (*database_)->run("DELETE FROM items" + condition(query, values), values);
+    if (!done) return fail(failure(done.error()));
+    if (*done == 0) return fail(keychainError(keychainItemNotFound));
+    return {};
+}
+
+Result<Bytes> Keychain::save(const std::string& service, const std::string& accessGroup, const std::string& account,
+                             const Bytes& value) {
+    if (!database_) return fail(database_.error());
+    Bytes reference;
+    const KeychainQuery existing{.service = service, .account = account, .accessGroup = accessGroup};
+    auto done = (*database_)->transaction([&]() -> Result<> {
+        if (auto found = findSealed(existing)) {
+            reference = found->front().persistentReference;
+            return update({.persistentReference = reference}, {.value = value});
+        }
+        auto added = add({.service = service, .account = account, .accessGroup = accessGroup, .value = value});
+        if (!added) return fail(added.error());
+        reference = std::move(*added);
+        return {};
+    });
+    if (!done) return fail(done.error());
+    return reference;
+}
+
+} // namespace platform::store

@@ -1,0 +1,171 @@
+#include "TemporaryFolder.h"
+#include "platform/Bundle.h"
+#include "platform/Channel.h"
+#include "platform/store/Keychain.h"
+#include "platform/store/Preferences.h"
+#include "platform/store/SharedNotifications.h"
+
+#include <csignal>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+using namespace platform;
+using namespace platform::store;
+using namespace std::chrono_literals;
+
+namespace {
+
+/// Runs `body` in a process of its own and returns its exit status.
+template <class F>
+int inAnotherProcess(const F& body) {
+    pid_t child = ::fork();
+    if (child == 0) ::_exit(body());
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+std::string contentOf(const std::filesystem::path& folder) {
+    std::string all;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+        std::ifstream file(entry.path(), std::ios::binary);
+        all.append(std::istreambuf_iterator<char>(file), {});
+    }
+    return all;
+}
+
+} // namespace
+
+TEST(PreferencesTest, EveryKindOfValueIsSeenByAnotherProcess) {
+    TemporaryFolder folder;
+    const auto file = folder.path() / "suite" / "preferences.db";
+    const PropertyMap values = {
+        {"boolean", true},
+        {"integer", -5},
+        {"unsigned", std::uint64_t(1) << 63},
+        {"real", 0.1},
+        {"text", std::string("ü\0x", 4)},
+        {"date", Date{1.5}},
+        {"bytes", Bytes{0, 255}},
+        {"list", PropertyList{1, "two", PropertyList{}}},
+        {"map", PropertyMap{{"a", PropertyMap{}}, {"b", false}}},
+    };
+    EXPECT_EQ(inAnotherProcess([&] {
+                  auto preferences = *Preferences::open(file);
+                  for (const auto& [key, value] : values)
+                      if (!preferences->set(key, value)) return 1;
+                  return 0;
+              }),
+              0);
+    auto preferences = *Preferences::open(file);
+    EXPECT_EQ(preferences, Preferences::open(file).value());
+    for (const auto& [key, value] : values) EXPECT_EQ(preferences->get(key), value) << key;
+
+    std::vector<std::optional<Property>> seen;
+    auto observer = preferences->observe("text", [&](const auto& value) { seen.push_back(value); });
+    EXPECT_TRUE(preferences->set("text", "new"));
+    EXPECT_TRUE(preferences->remove("text"));
+    EXPECT_TRUE(preferences->remove("real"));
+    observer.reset();
+    EXPECT_TRUE(preferences->set("text", "unseen"));
+    EXPECT_EQ(seen, (std::vector<std::optional<Property>>{Property("new"), std::nullopt}));
+    EXPECT_EQ(preferences->get("real"), std::nullopt);
+
+    struct stat status{};
+    ::stat(file.c_str(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST(PreferencesTest, NothingThatWasStoredIsLostWhenTheProcessIsKilled) {
+    TemporaryFolder folder;
+    const auto file = folder.path() / "preferences.db";
+    for (int round = 0; round < 20; ++round) {
+        int pipe[2];
+        ASSERT_EQ(::pipe(pipe), 0);
+        pid_t child = ::fork();
+        if (child == 0) {
+            auto preferences = *Preferences::open(file);
+            for (int i = 0;; ++i) {
+                if (!preferences->set("count", i)) ::_exit(1);
+                if (::write(pipe[1], &i, sizeof i) != sizeof i) ::_exit(1);
+            }
+        }
+        int stored = -1;
+        for (int i = 0; i <= round % 7; ++i) ASSERT_EQ(::read(pipe[0], &stored, sizeof stored), int(sizeof stored));
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        ::close(pipe[1]);
+        while (::read(pipe[0], &stored, sizeof stored) > 0) {
+        }
+        ::close(pipe[0]);
+        auto preferences = Preferences::open(file);
+        ASSERT_TRUE(preferences) << preferences.error().text();
+        ASSERT_GE((*preferences)->get("count").value_or(-1).number<int>(), stored) << "round " << round;
+    }
+}
+
+TEST(KeychainTest, KeepsSecretsSealedAndFindsThemByReference) {
+    TemporaryFolder folder;
+    auto keychain = Keychain::open(folder.path());
+    const std::string secret = "correct horse battery staple";
+    const Bytes value(secret.begin(), secret.end());
+    auto reference = keychain->save("service", "group", "alice", value);
+    ASSERT_TRUE(reference) << reference.error().text();
+    EXPECT_EQ(contentOf(folder.path()).find(secret), std::string::npos);
+
+    EXPECT_EQ(inAnotherProcess([&] {
+                  auto items = Keychain::open(folder.path())->find({.persistentReference = *reference});
+                  return items && items->size() == 1 && items->front().account == "alice" &&
+                                 items->front().value == value
+                             ? 0
+                             : 1;
+              }),
+              0);
+    EXPECT_EQ(keychain->save("service", "group", "alice", {1}), *reference);
+    EXPECT_EQ(keychain->find({.service = "service"})->front().value, Bytes{1});
+    EXPECT_EQ(keychain->add({.service = "service", .account = "alice", .accessGroup = "group"}).error().code(),
+              keychainDuplicateItem);
+    EXPECT_TRUE(keychain->add({.service = "service", .account = "bob"}));
+    EXPECT_EQ(keychain->find({.service = "service"})->size(), 2u);
+    EXPECT_TRUE(keychain->update({.account = "bob"}, {.label = "Bob"}));
+    EXPECT_EQ(keychain->find({.label = "Bob"})->front().value, Bytes{});
+    EXPECT_TRUE(keychain->remove({.service = "service"}));
+    EXPECT_EQ(keychain->remove({.service = "service"}).error().code(), keychainItemNotFound);
+    EXPECT_EQ(keychain->find({.persistentReference = *reference}).error().code(), keychainItemNotFound);
+}
+
+TEST(KeychainTest, ALostKeyLosesTheOldSecretsOnly) {
+    TemporaryFolder folder;
+    ASSERT_TRUE(Keychain::open(folder.path())->save("service", "", "alice", {1, 2, 3}));
+    std::filesystem::remove(folder.path() / "keychain.key");
+    auto keychain = Keychain::open(folder.path());
+    EXPECT_EQ(keychain->find({.account = "alice"}).error().code(), keychainAuthenticationFailed);
+    EXPECT_TRUE(keychain->save("service", "", "alice", {4}));
+    EXPECT_EQ(keychain->find({.account = "alice"})->front().value, Bytes{4});
+
+    auto unusable = Keychain::open("/proc/nowhere");
+    EXPECT_EQ(unusable->save("service", "", "alice", {1}).error().code(), keychainFailure);
+}
+
+TEST(SharedNotificationsTest, ReachOtherProcessesUntilTheObserverEnds) {
+    TemporaryFolder folder;
+    folders::setRoot(folder.path());
+    postShared("nobody.listens");
+    Channel<int> heard(10);
+    auto observer = observeShared("interface_changed", [&] { heard.tryPut(1); });
+    ASSERT_TRUE(observer);
+    auto other = observeShared("something_else", [&] { heard.tryPut(2); });
+    auto post = [] {
+        postShared("interface_changed");
+        return 0;
+    };
+    inAnotherProcess(post);
+    EXPECT_EQ(heard.take(Context().withTimeout(5s)), 1);
+    observer.reset();
+    inAnotherProcess(post);
+    postShared("something_else");
+    EXPECT_EQ(heard.take(Context().withTimeout(5s)), 2);
+    EXPECT_EQ(heard.size(), 0u);
+}
