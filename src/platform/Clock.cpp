@@ -1,9 +1,13 @@
 #include "platform/Clock.h"
 
 #include <algorithm>
+#include <fstream>
 #include <list>
 #include <set>
+#include <string>
 #include <thread>
+#include <unistd.h>
+#include <utility>
 
 namespace platform {
 
@@ -72,7 +76,21 @@ Clock& Clock::system() {
 // MARK: virtual time
 //
 // Waiters look at the virtual time every millisecond of real time. That needs no wake-up protocol between
-// the clock and everybody's locks, and a test only ever has a handful of them.
+// the clock and everybody's locks, and a test only ever has a handful of them. Time moves on when all of them
+// have come to rest: however busy the machine is, a test sees the same.
+
+namespace {
+
+/// False while the thread sleeps in a system call, or is gone.
+bool isRunnable(pid_t thread) {
+    std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
+    std::string line;
+    std::getline(file, line); // "123 (name) R …"
+    std::size_t nameEnd = line.rfind(')');
+    return nameEnd != line.npos && line.compare(nameEnd, 3, ") R") == 0;
+}
+
+} // namespace
 
 struct VirtualClock::State {
     std::mutex mutex;
@@ -80,7 +98,24 @@ struct VirtualClock::State {
     Date date;
     std::multiset<Instant> deadlines; // of threads inside waitUntil
     std::list<Poller> pollers;
-    int running = 0; // threads that entered and are not waiting
+    std::set<pid_t> running; // threads that entered and are not waiting
+
+    // Conditions may ask the time, so they have a lock of their own.
+    struct Waiter {
+        std::mutex& mutex;
+        const std::function<bool()>& ready;
+    };
+    std::mutex waitersMutex;
+    std::list<Waiter> waiters;
+
+    /// Whether a thread inside waitUntil has what it waits for, and is only yet to notice.
+    bool isAnyoneReady() {
+        std::lock_guard guard(waitersMutex);
+        return std::any_of(waiters.begin(), waiters.end(), [](const Waiter& waiter) {
+            std::unique_lock lock(waiter.mutex, std::try_to_lock);
+            return lock && waiter.ready();
+        });
+    }
 
     Instant nextDeadline() {
         Instant next = deadlines.empty() ? never : *deadlines.begin();
@@ -90,6 +125,14 @@ struct VirtualClock::State {
     bool overdue() {
         return nextDeadline() <= now || std::any_of(pollers.begin(), pollers.end(), [](auto& p) { return p.busy(); });
     }
+    bool isRestless(Duration waited) {
+        if (waited > 2s) return false;
+        if (isAnyoneReady()) return true;
+        std::lock_guard guard(mutex);
+        if (overdue()) return true;
+        if (waited < 20ms) return !running.empty();
+        return std::any_of(running.begin(), running.end(), isRunnable);
+    }
     void moveTo(Instant target) {
         date = date + std::chrono::duration<double>(target - now).count();
         now = target;
@@ -97,7 +140,7 @@ struct VirtualClock::State {
 };
 
 namespace {
-thread_local int entered = 0; // 1 while this thread counts as running on some virtual clock
+thread_local pid_t entered = 0; // this thread's number while it counts as running on some virtual clock
 }
 
 VirtualClock::VirtualClock(Date start) : state_(std::make_shared<State>()) { state_->date = start; }
@@ -126,17 +169,26 @@ int VirtualClock::pollTimeout(Instant deadline) const {
 bool VirtualClock::waitUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& condition, Instant deadline,
                              const std::function<bool()>& ready) {
     if (ready()) return true;
+    std::list<State::Waiter>::iterator waiter;
+    {
+        std::lock_guard guard(state_->waitersMutex);
+        waiter = state_->waiters.insert(state_->waiters.end(), {*lock.mutex(), ready});
+    }
     std::multiset<Instant>::iterator place;
     {
         std::lock_guard guard(state_->mutex);
         place = state_->deadlines.insert(deadline);
-        state_->running -= entered;
+        state_->running.erase(entered);
     }
     bool result = false;
     while (!(result = ready()) && now() < deadline) condition.wait_for(lock, 1ms);
-    std::lock_guard guard(state_->mutex);
-    state_->deadlines.erase(place);
-    state_->running += entered;
+    {
+        std::lock_guard guard(state_->mutex);
+        state_->deadlines.erase(place);
+        if (entered) state_->running.insert(entered);
+    }
+    std::lock_guard guard(state_->waitersMutex);
+    state_->waiters.erase(waiter);
     return result;
 }
 
@@ -152,26 +204,20 @@ std::shared_ptr<void> VirtualClock::registerPoller(Poller poller) {
 std::shared_ptr<void> VirtualClock::enterThread() {
     if (entered) return nullptr;
     std::lock_guard guard(state_->mutex);
-    entered = 1;
-    ++state_->running;
+    entered = ::gettid();
+    state_->running.insert(entered);
     return {nullptr, [state = state_](void*) {
                 std::lock_guard guard(state->mutex);
-                entered = 0;
-                --state->running;
+                state->running.erase(std::exchange(entered, 0));
             }};
 }
 
 void VirtualClock::settle() {
     auto start = std::chrono::steady_clock::now();
     for (int quiet = 0; quiet < 2;) { // twice: what ran last may just be handing work to another queue
-        auto waited = std::chrono::steady_clock::now() - start;
-        bool calm;
-        {
-            std::lock_guard guard(state_->mutex);
-            calm = (!state_->overdue() || waited > 2s) && (state_->running == 0 || waited > 20ms);
-        }
-        quiet = calm ? quiet + 1 : 0;
-        std::this_thread::sleep_for(calm ? 100us : 200us);
+        bool isRestless = state_->isRestless(std::chrono::steady_clock::now() - start);
+        quiet = isRestless ? 0 : quiet + 1;
+        std::this_thread::sleep_for(isRestless ? 200us : 100us);
     }
 }
 

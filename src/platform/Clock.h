@@ -97,8 +97,8 @@ public:
     /// first. `done` is asked again after every step.
     bool advanceUntil(const std::function<bool()>& done, Duration limit = std::chrono::hours(1));
 
-    /// Waits until everything due has run: queues for 2 s of real time at the most, threads that block
-    /// outside this clock (in a system call, say) for 20 ms.
+    /// Waits until everything due has run, for 2 s of real time at the most. A thread that sleeps outside this
+    /// clock, in a system call say, gets 20 ms.
     void settle();
 
     /// Sets the wall clock alone, as a user might.

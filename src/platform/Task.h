@@ -19,8 +19,10 @@ public:
     template <class F>
     Task(const std::string& name, const Context& parent, F body)
         : context_(parent.withCancel()), promise_(parent.clock()),
-          thread_(startThread(name, [context = *context_, promise = promise_, body = std::move(body)]() mutable {
+          thread_(startThread(name, [context = *context_, promise = promise_, body = std::move(body),
+                                     arriving = arrival(parent.clock())]() mutable {
               auto running = context.clock().enterThread();
+              arriving.reset();
               if constexpr (std::is_void_v<std::invoke_result_t<F, const Context&>>) {
                   body(context);
                   promise.resolve();
@@ -58,6 +60,10 @@ public:
     const Promise<T>& promise() const { return promise_; }
 
 private:
+    /// Virtual time stands still until the new thread has got going.
+    static std::shared_ptr<void> arrival(Clock& clock) {
+        return clock.registerPoller({[] { return never; }, [] { return true; }});
+    }
     void release() {
         cancel();
         if (thread_.joinable()) joinOrLeave(std::move(thread_));

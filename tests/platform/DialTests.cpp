@@ -81,12 +81,14 @@ TEST(DialTest, ResolvesLiteralsNamesAndNothingElse) {
 
 TEST(BackgroundTest, IsWaitedFor) {
     std::atomic<int> finished = 0;
+    Promise<> go;
     for (int i = 0; i < 3; ++i)
         runInBackground("work", AtExit::wait, [&](const Context& context) {
-            context.sleep(20ms);
+            go.wait(context);
             ++finished;
         });
     EXPECT_FALSE(waitForBackgroundWork(0s));
+    go.resolve();
     EXPECT_TRUE(waitForBackgroundWork(5s));
     EXPECT_EQ(finished, 3);
 }
