@@ -25,6 +25,18 @@ struct Fallible<platform::Result<T>> : std::true_type {
     using Value = T;
 };
 
+/// What a closure that may fail, may return nothing, or neither, comes to.
+template <class Closure>
+auto outcomeOf(Closure&& closure) {
+    using Answer = std::invoke_result_t<Closure&>;
+    platform::Result<typename Fallible<Answer>::Value> outcome;
+    if constexpr (std::is_void_v<Answer>)
+        closure();
+    else
+        outcome = closure();
+    return outcome;
+}
+
 /// The common walk: hands each element, with what `closure` made of it, to `use(answer, element, value)`
 /// until that returns false.
 template <std::ranges::range Sequence, class Closure, class Answer, class Use>
