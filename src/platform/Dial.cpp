@@ -11,8 +11,8 @@ namespace platform {
 
 namespace {
 
-Result<Descriptor> connectSocket(int type, const sockaddr_in& address, const DialOptions& options) {
-    Descriptor socket(::socket(AF_INET, type | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+Result<Descriptor> connectSocket(int type, const SocketAddress& address, const DialOptions& options) {
+    Descriptor socket(::socket(address.family(), type | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (!socket) return fail(lastPosixError("socket"));
     if (options.control)
         if (auto controlled = options.control(socket.get()); !controlled) return fail(controlled.error());
@@ -23,32 +23,65 @@ Result<Descriptor> connectSocket(int type, const sockaddr_in& address, const Dia
         if (::bind(socket.get(), reinterpret_cast<const sockaddr*>(&source), sizeof source) < 0)
             return fail(lastPosixError("bind"));
     }
-    if (::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0 &&
-        errno != EINPROGRESS)
+    if (::connect(socket.get(), address.data(), address.size()) < 0 && errno != EINPROGRESS)
         return fail(lastPosixError("connect"));
     return socket;
 }
 
+/// Blocks until the socket has one of `events`, or an error.
+Result<> await(const Descriptor& socket, short events, const Context& context) {
+    while (true) {
+        if (auto ended = context.error()) return fail(*ended);
+        pollfd watched[] = {{socket.get(), events, 0}, {context.descriptor(), POLLIN, 0}};
+        if (::poll(watched, 2, context.pollTimeout()) < 0 && errno != EINTR) return fail(lastPosixError("poll"));
+        if (watched[0].revents) return {};
+    }
+}
+
+/// Repeats `call`, which returns a count or sets errno, until the socket was ready for it.
+template <class Call>
+Result<std::size_t> whenReady(const Descriptor& socket, short events, const Context& context, std::string_view name,
+                              Call call) {
+    while (true) {
+        // A socket that is always ready must not outlast the context.
+        if (auto ended = context.error()) return fail(*ended);
+        if (const ssize_t count = call(); count >= 0) return static_cast<std::size_t>(count);
+        if (errno == EINTR) continue;
+        if (errno != EAGAIN) return fail(lastPosixError(name));
+        if (auto ready = await(socket, events, context); !ready) return fail(ready.error());
+    }
+}
+
 } // namespace
 
-Result<Descriptor> dialTcp(const sockaddr_in& address, const DialOptions& options, const Context& context) {
+Result<Descriptor> dialTcp(const SocketAddress& address, const DialOptions& options, const Context& context) {
     auto socket = connectSocket(SOCK_STREAM, address, options);
-    while (socket) {
-        if (auto ended = context.error()) return fail(*ended);
-        pollfd watched[] = {{socket->get(), POLLOUT, 0}, {context.descriptor(), POLLIN, 0}};
-        if (::poll(watched, 2, context.pollTimeout()) < 0 && errno != EINTR) return fail(lastPosixError("poll"));
-        if (!watched[0].revents) continue;
-        int error = 0;
-        socklen_t length = sizeof error;
-        ::getsockopt(socket->get(), SOL_SOCKET, SO_ERROR, &error, &length);
-        if (error) return fail("connect", posixError(error));
-        break;
-    }
+    if (!socket) return socket;
+    if (auto ready = await(*socket, POLLOUT, context); !ready) return fail(ready.error());
+    int error = 0;
+    socklen_t length = sizeof error;
+    ::getsockopt(socket->get(), SOL_SOCKET, SO_ERROR, &error, &length);
+    if (error) return fail("connect", posixError(error));
     return socket;
 }
 
-Result<Descriptor> dialUdp(const sockaddr_in& address, const DialOptions& options) {
+Result<Descriptor> dialUdp(const SocketAddress& address, const DialOptions& options) {
     return connectSocket(SOCK_DGRAM, address, options);
+}
+
+Result<std::size_t> receive(const Descriptor& socket, std::span<std::uint8_t> buffer, const Context& context) {
+    return whenReady(socket, POLLIN, context, "receive",
+                     [&] { return ::recv(socket.get(), buffer.data(), buffer.size(), 0); });
+}
+
+Result<> send(const Descriptor& socket, ByteView data, const Context& context) {
+    do {
+        auto sent = whenReady(socket, POLLOUT, context, "send",
+                              [&] { return ::send(socket.get(), data.data(), data.size(), MSG_NOSIGNAL); });
+        if (!sent) return fail(sent.error());
+        data = data.subspan(*sent);
+    } while (!data.empty());
+    return {};
 }
 
 std::optional<in_addr> parseIPv4(const std::string& text) {

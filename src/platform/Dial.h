@@ -1,11 +1,12 @@
 #pragma once
-// Connected IPv4 sockets. The server's network is IPv4 only.
+// Connected sockets, and their use by threads that may wait.
 
+#include "platform/Bytes.h"
 #include "platform/Context.h"
 #include "platform/Descriptor.h"
+#include "platform/SocketAddress.h"
 
 #include <functional>
-#include <netinet/in.h>
 #include <string>
 
 namespace platform {
@@ -13,15 +14,22 @@ namespace platform {
 struct DialOptions {
     /// Gets the socket before it binds and connects. An error ends the dial.
     std::function<Result<>(int descriptor)> control;
-    /// The address to come from; any when 0.0.0.0.
+    /// The IPv4 address to come from; any when 0.0.0.0.
     in_addr source{};
 };
 
 /// Blocks until the connection stands, or the context ends. The socket is non-blocking.
-Result<Descriptor> dialTcp(const sockaddr_in& address, const DialOptions& options, const Context& context);
+Result<Descriptor> dialTcp(const SocketAddress& address, const DialOptions& options, const Context& context);
 
 /// A UDP socket that only exchanges datagrams with `address`; non-blocking.
-Result<Descriptor> dialUdp(const sockaddr_in& address, const DialOptions& options);
+Result<Descriptor> dialUdp(const SocketAddress& address, const DialOptions& options);
+
+/// Blocks until something arrives on a non-blocking socket, or the context ends. Reads one datagram, or what there
+/// is of a stream; 0 is the stream's end.
+Result<std::size_t> receive(const Descriptor& socket, std::span<std::uint8_t> buffer, const Context& context);
+
+/// Sends all of `data`: one datagram, or a piece of a stream. Blocks while the socket has no room.
+Result<> send(const Descriptor& socket, ByteView data, const Context& context);
 
 /// The address of "host:port": a literal as it stands, a name's first IPv4 address. Blocks for as long as the
 /// system's resolver does.

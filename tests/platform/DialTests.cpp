@@ -69,6 +69,49 @@ TEST(DialTest, EndsWithItsContext) {
     EXPECT_TRUE(dialTcp(address, {}, Context().withTimeout(20ms)).error().is(ErrDeadlineExceeded));
 }
 
+TEST(DialTest, SendsAndReceivesUntilTheContextEnds) {
+    Descriptor listener(::socket(AF_INET, SOCK_STREAM, 0));
+    sockaddr_in address = boundTo(listener, "127.0.0.1");
+    ::listen(listener.get(), 1);
+    auto socket = dialTcp(address, {}, Context());
+    ASSERT_TRUE(socket);
+    Descriptor accepted(::accept4(listener.get(), nullptr, nullptr, SOCK_NONBLOCK));
+
+    // More than the sockets hold, so the sender has to wait.
+    const Bytes sent(20'000'000, 7);
+    Task<bool> sender("send", [&](const Context& task) { return send(*socket, sent, task).has_value(); });
+    Bytes buffer(1 << 16);
+    std::size_t received = 0;
+    while (received < sent.size()) {
+        auto count = receive(accepted, buffer, Context().withTimeout(10s));
+        ASSERT_TRUE(count) << count.error().text();
+        received += *count;
+    }
+    EXPECT_TRUE(*sender.wait());
+    EXPECT_TRUE(receive(accepted, buffer, Context().withTimeout(10ms)).error().is(ErrDeadlineExceeded));
+    // What is there does not count any more.
+    ASSERT_TRUE(send(*socket, buffer, Context()));
+    EXPECT_TRUE(receive(accepted, buffer, Context().withTimeout(0s)).error().is(ErrDeadlineExceeded));
+    socket->reset();
+    while (*receive(accepted, buffer, Context()) > 0) {
+    }
+}
+
+TEST(DialTest, ReadsAddressesOfBothFamilies) {
+    for (const char* text : {"192.0.2.1:53", "[::1]:53", "[fe80::1%1]:65535", "[fe80::1%nowhere]:0"})
+        EXPECT_TRUE(SocketAddress::parse(text)) << text;
+    for (const char* text : {"", ":53", "192.0.2.1", "192.0.2.1:", "192.0.2.1:65536", "192.0.2.1:+1", "[192.0.2.1]:53",
+                             "::1:53", "[::1]", "localhost:53", "192.0.2.1%1:53"})
+        EXPECT_FALSE(SocketAddress::parse(text)) << text;
+    auto zone = [](const char* literal) {
+        return reinterpret_cast<const sockaddr_in6*>(SocketAddress::from(literal, 53)->data())->sin6_scope_id;
+    };
+    EXPECT_EQ(zone("fe80::1%lo"), 1u);
+    EXPECT_EQ(zone("fe80::1%+7"), 7u);
+    EXPECT_EQ(zone("fe80::1%nowhere"), 0u);
+    EXPECT_EQ(dialUdp(*SocketAddress::parse("[::1]:53"), {}).has_value(), true);
+}
+
 TEST(DialTest, ResolvesLiteralsNamesAndNothingElse) {
     auto address = resolve("192.0.2.1:53");
     ASSERT_TRUE(address);

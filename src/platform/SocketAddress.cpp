@@ -1,0 +1,61 @@
+#include "platform/SocketAddress.h"
+
+#include <arpa/inet.h>
+#include <charconv>
+#include <cstring>
+#include <net/if.h>
+
+namespace platform {
+
+namespace {
+
+template <class Number>
+std::optional<Number> numberIn(std::string_view text) {
+    Number number = 0;
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    return number;
+}
+
+std::uint32_t zoneIndex(const std::string& zone) {
+    auto number = numberIn<std::uint32_t>(zone.starts_with('+') ? std::string_view(zone).substr(1) : zone);
+    return number ? *number : if_nametoindex(zone.c_str());
+}
+
+} // namespace
+
+SocketAddress::SocketAddress(const sockaddr_in& address) {
+    std::memcpy(&storage_, &address, sizeof address);
+    storage_.ss_family = AF_INET;
+}
+
+std::optional<SocketAddress> SocketAddress::from(const std::string& literal, std::uint16_t port) {
+    sockaddr_in ipv4{};
+    ipv4.sin_port = htons(port);
+    if (inet_pton(AF_INET, literal.c_str(), &ipv4.sin_addr) == 1) return SocketAddress(ipv4);
+
+    const std::size_t sign = literal.find('%');
+    sockaddr_in6 ipv6{};
+    ipv6.sin6_family = AF_INET6;
+    ipv6.sin6_port = htons(port);
+    if (inet_pton(AF_INET6, literal.substr(0, sign).c_str(), &ipv6.sin6_addr) != 1) return std::nullopt;
+    if (sign != literal.npos) ipv6.sin6_scope_id = zoneIndex(literal.substr(sign + 1));
+    SocketAddress address;
+    std::memcpy(&address.storage_, &ipv6, sizeof ipv6);
+    return address;
+}
+
+Result<SocketAddress> SocketAddress::parse(const std::string& text) {
+    const std::size_t colon = text.rfind(':');
+    if (colon != text.npos) {
+        std::string host = text.substr(0, colon);
+        const bool bracketed = host.starts_with('[') && host.ends_with(']');
+        if (bracketed) host = host.substr(1, host.size() - 2);
+        const auto port = numberIn<std::uint16_t>(std::string_view(text).substr(colon + 1));
+        const auto address = from(host, port.value_or(0));
+        if (port && address && bracketed == (address->family() == AF_INET6)) return *address;
+    }
+    return fail("\"" + text + "\" is no IP address with a port");
+}
+
+} // namespace platform

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "platform/Error.h"
+
+#include <cstdint>
+#include <netinet/in.h>
+#include <optional>
+
+namespace platform {
+
+/// An IPv4 or IPv6 address with a port, as sockets take it.
+class SocketAddress {
+public:
+    SocketAddress(const sockaddr_in& address);
+
+    /// From an address literal. That of an IPv6 address may end with "%" and its zone: an interface's name or
+    /// index. A zone that is neither counts as none. Names are not looked up.
+    static std::optional<SocketAddress> from(const std::string& literal, std::uint16_t port);
+    /// "192.0.2.1:53" or "[fe80::1%eth0]:53".
+    static Result<SocketAddress> parse(const std::string& text);
+
+    int family() const { return storage_.ss_family; }
+    const sockaddr* data() const { return reinterpret_cast<const sockaddr*>(&storage_); }
+    socklen_t size() const { return family() == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6); }
+
+private:
+    SocketAddress() = default;
+    sockaddr_storage storage_{};
+};
+
+} // namespace platform

@@ -1,0 +1,114 @@
+#include "engine/dns/DNSClient.h"
+#include "peer/dns/Resolver.h"
+
+#include <future>
+#include <gmock/gmock.h>
+
+namespace engine::dns {
+namespace {
+
+using namespace std::chrono_literals;
+using peer::Resolver;
+using platform::Context;
+using platform::ErrDeadlineExceeded;
+
+Message question(std::string name = "www.example") {
+    Message message;
+    message.Identifier = 0x4711;
+    message.RecursionDesired = true;
+    message.Question = {{std::move(name), A::typeCode, 1}};
+    return message;
+}
+
+std::unique_ptr<Resolver> resolver(Resolver::Answer answer) { return std::move(*Resolver::start(std::move(answer))); }
+
+TEST(DNSClientTest, AcceptsOnlyAddressesWithPorts) {
+    EXPECT_TRUE(NewDNSClient({"192.0.2.1:53"}));
+    EXPECT_TRUE(NewDNSClient({"[fe80::1%lo]:53"}));
+    EXPECT_EQ(NewDNSClient({""}).error().text(), "missing address");
+    for (const char* address : {"resolver.example:53", "192.0.2.1", "::1:53"})
+        EXPECT_THAT(NewDNSClient({address}).error().text(), testing::StartsWith("invalid address: ")) << address;
+    auto client = *NewDNSClient({"192.0.2.1:53"});
+    EXPECT_FALSE(client->SetAddress("192.0.2.1"));
+}
+
+TEST(DNSClientTest, AsksOverUdpAndSkipsForeignAnswers) {
+    auto server = resolver([](const Resolver::Query& query, const Context&) {
+        Message foreign = peer::addressFor(query.message, "192.0.2.66");
+        foreign.Identifier ^= 1;
+        return std::vector{foreign, peer::addressFor(query.message)};
+    });
+    int seen = -1;
+    auto client = *NewDNSClient({server->address(), 0, [&](int socket) { return (seen = socket) >= 0; }});
+    auto answer = client->Query(question(), Context());
+    ASSERT_TRUE(answer) << answer.error().text();
+    EXPECT_EQ(std::get<A>(answer->Answer[0]).IPv4, (platform::Bytes{192, 0, 2, 77}));
+    EXPECT_GE(seen, 0);
+    ASSERT_EQ(server->queries().size(), 1u);
+    EXPECT_EQ(std::get<OPT>(server->queries()[0].message.Additional[0]).UDPSize(), 65'535);
+}
+
+TEST(DNSClientTest, RepeatsACutAnswerOverTcpWithinTheSameTime) {
+    std::atomic<bool> silentOverTcp = false;
+    auto server = resolver([&](const Resolver::Query& query, const Context& context) -> std::vector<Message> {
+        Message answer = NewResponse(query.message);
+        answer.Truncated = !query.overTcp;
+        if (query.overTcp && silentOverTcp) return {};
+        if (!query.overTcp)
+            context.sleep(20ms);
+        else // longer than one read
+            for (int i = 0; i < 2900; ++i) answer.Answer.push_back(TXT{{"www.example", 1, 5}, {"some text"}});
+        return {answer};
+    });
+    auto client = *NewDNSClient({server->address()});
+    auto answer = client->Query(question(), Context());
+    ASSERT_TRUE(answer) << answer.error().text();
+    EXPECT_EQ(answer->Answer.size(), 2900u);
+    EXPECT_EQ(server->queries().size(), 2u);
+
+    silentOverTcp = true;
+    auto start = platform::Clock::system().now();
+    answer = client->Query(question(), Context().withTimeout(100ms));
+    EXPECT_EQ(answer.error().text(), "query: context deadline exceeded");
+    EXPECT_LT(platform::Clock::system().now() - start, 2s);
+}
+
+TEST(DNSClientTest, TellsWhatWentWrong) {
+    std::promise<void> asked;
+    std::unique_ptr<Resolver> silent = resolver([&](auto&, auto&) {
+        asked.set_value();
+        return std::vector<Message>();
+    });
+    auto client = *NewDNSClient({silent->address()});
+    platform::VirtualClock clock;
+    platform::Task<Message> query("query", Context(clock),
+                                  [&](const Context& context) { return client->Query(question(), context); });
+    asked.get_future().wait();
+    clock.advance(4999ms);
+    EXPECT_FALSE(query.isFinished());
+    clock.advance(1ms);
+    auto late = query.wait(Context().withTimeout(10s));
+    EXPECT_EQ(late.error().text(), "query: context deadline exceeded");
+    EXPECT_TRUE(late.error().is(ErrDeadlineExceeded));
+    EXPECT_EQ(silent->queries().size(), 1u);
+
+    EXPECT_EQ(client->Query(question("a..b"), Context()).error().text(), "query: no room to pack message");
+    auto refused = *NewDNSClient({silent->address(), 1, [](int) { return false; }});
+    EXPECT_EQ(refused->Query(question(), Context()).error().text(), "dial: new conn callback failed");
+}
+
+TEST(DNSClientTest, SmallBuffersAskForNothingAndTakeNoMore) {
+    auto server = resolver([](const Resolver::Query& query, const Context&) {
+        Message answer = NewResponse(query.message);
+        answer.Answer.resize(query.message.Question[0].Name == "long" ? 60 : 1,
+                             peer::addressFor(query.message).Answer[0]);
+        return std::vector{answer};
+    });
+    const Client client{.Network = "tcp", .Address = server->address(), .QueryTimeout = 5};
+    EXPECT_TRUE(client.Query(question(), Context()));
+    EXPECT_TRUE(server->queries()[0].message.Additional.empty());
+    EXPECT_EQ(client.Query(question("long"), Context()).error().text(), "provided buffer is too small");
+}
+
+} // namespace
+} // namespace engine::dns
