@@ -96,6 +96,13 @@ Result<platform::Date> Codec<platform::Date>::decode(const Json& json, const Pat
     return platform::Date::fromReference(*seconds);
 }
 
+Result<platform::Uuid> Codec<platform::Uuid>::decode(const Json& json, const Path& path) {
+    Result<std::string> text = Codec<std::string>::decode(json, path);
+    if (!text) return fail(text.error());
+    if (auto uuid = platform::Uuid::parse(*text)) return *uuid;
+    return fail(decodingError(Kind::dataCorrupted, path, "not a UUID"));
+}
+
 Json Codec<platform::Bytes>::encode(const platform::Bytes& bytes) { return base64(bytes); }
 
 Result<platform::Bytes> Codec<platform::Bytes>::decode(const Json& json, const Path& path) {

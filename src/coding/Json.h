@@ -11,8 +11,10 @@
 #include "platform/Bytes.h"
 #include "platform/Clock.h"
 #include "platform/Error.h"
+#include "platform/Uuid.h"
 
 #include <map>
+#include <memory>
 #include <nlohmann/json.hpp>
 #include <variant>
 
@@ -97,6 +99,11 @@ template <>
 struct Codec<platform::Date> {
     static Json encode(platform::Date value) { return Codec<double>::encode(value.secondsSinceReference()); }
     static Result<platform::Date> decode(const Json&, const Path&);
+};
+template <>
+struct Codec<platform::Uuid> {
+    static Json encode(const platform::Uuid& value) { return value.text(); }
+    static Result<platform::Uuid> decode(const Json&, const Path&);
 };
 template <>
 struct Codec<platform::Bytes> {
@@ -193,6 +200,17 @@ struct Codec<std::optional<T>> {
     }
 };
 
+/// For records that hold one of their own kind.
+template <class T>
+struct Codec<std::shared_ptr<T>> {
+    static Json encode(const std::shared_ptr<T>& value) { return value ? coding::encode<T>(*value) : Json(); }
+    static Result<std::shared_ptr<T>> decode(const Json& json, const Path& path) {
+        Result<T> value = coding::decode<T>(json, path);
+        if (!value) return platform::fail(value.error());
+        return std::make_shared<T>(std::move(*value));
+    }
+};
+
 // MARK: records
 
 template <class T>
@@ -202,6 +220,19 @@ template <class T>
 inline constexpr bool isOptional = false;
 template <class T>
 inline constexpr bool isOptional<std::optional<T>> = true;
+
+/// An absent pointer is an absent value.
+template <class T>
+inline constexpr bool isOptional<std::shared_ptr<T>> = true;
+
+template <class T>
+constexpr bool hasDefault(std::string_view key) {
+    if constexpr (requires { T::codingDefaults; }) {
+        for (std::string_view known : T::codingDefaults)
+            if (known == key) return true;
+    }
+    return false;
+}
 
 template <Record T>
 struct Codec<T> {
@@ -220,16 +251,16 @@ struct Codec<T> {
         if (!given.is_object()) return platform::fail(wrongKind(path, "an object", given));
         const Json* object = &given;
         Json upgraded;
-        if constexpr (requires(Json& json) { T::codingUpgrade(json); }) {
+        if constexpr (requires(Json& json) { T::codingUpgrade(json, path); }) {
             upgraded = given;
-            T::codingUpgrade(upgraded);
+            if (Result<> outcome = T::codingUpgrade(upgraded, path); !outcome) return platform::fail(outcome.error());
             object = &upgraded;
         }
         T record{};
         std::optional<Error> error;
         T::codingFields([&]<class F>(std::string_view key, F T::* member) {
             if (error) return;
-            const Json* value = fieldOf(*object, key, isOptional<F>, path, error);
+            const Json* value = fieldOf(*object, key, isOptional<F> || hasDefault<T>(key), path, error);
             if (!value) return;
             Result<F> decoded = coding::decode<F>(*value, Path{&path, key});
             if (decoded)

@@ -10,8 +10,11 @@
 //
 // A key is the member's name without a trailing underscore. CODING_RECORD_KEYS takes (member, "key") pairs
 // where it is not. A record may add
-//     static void codingUpgrade(nlohmann::ordered_json&);
-// to bring an older JSON object into today's form before it is read.
+//     static constexpr std::string_view codingDefaults[] = {"until"};
+// for the keys that may be missing or null although their members are not optional: they keep their initial
+// values then; and
+//     static platform::Result<> codingUpgrade(coding::Json&, const coding::Path&);
+// to bring an older JSON object into today's form, or to refuse it, before it is read.
 
 #include "coding/ForEach.h"
 
@@ -21,6 +24,11 @@
 namespace coding {
 
 using Json = nlohmann::ordered_json;
+
+// Of coding/Json.h, for headers that declare how their types are coded.
+template <class T>
+struct Codec;
+struct Path;
 
 constexpr std::string_view keyOf(std::string_view member) {
     if (member.ends_with('_')) member.remove_suffix(1);

@@ -25,14 +25,15 @@ struct Everything {
     std::string text;
     platform::Bytes bytes;
     platform::Date date;
+    platform::Uuid uuid;
     Color color{};
     Kind kind{};
     std::vector<Inner> list;
     std::map<std::string, int> map;
     std::optional<std::string> absent;
     CODING_RECORD_KEYS(Everything, (flag, "flag"), (small, "Small"), (large, "large"), (real, "real"), (text, "text"),
-                       (bytes, "bytes"), (date, "date"), (color, "color"), (kind, "kind"), (list, "list"), (map, "map"),
-                       (absent, "absent"))
+                       (bytes, "bytes"), (date, "date"), (uuid, "uuid"), (color, "color"), (kind, "kind"),
+                       (list, "list"), (map, "map"), (absent, "absent"))
 };
 
 struct Pause {
@@ -50,14 +51,21 @@ using Command = std::variant<Pause, Resume, SetMask>;
 
 struct Renamed {
     int today = 0;
-    CODING_RECORD(Renamed, today)
-    static void codingUpgrade(Json& json) {
-        if (!json.contains("today") && json.contains("before")) json["today"] = json["before"];
+    int later = 7;
+    std::shared_ptr<Renamed> previous;
+    CODING_RECORD(Renamed, today, later, previous)
+    static constexpr std::string_view codingDefaults[] = {"later"};
+    static platform::Result<> codingUpgrade(Json& json, const Path& path) {
+        if (json.contains("today") || !json.contains("before")) return {};
+        if (json["before"] == 0) return platform::fail(decodingError(DecodingError::Kind::dataCorrupted, path, "old"));
+        json["today"] = json["before"];
+        return {};
     }
 };
 
 const std::string everything =
     R"({"flag":true,"Small":-128,"large":18446744073709551615,"real":1.5,"text":"a\"ü","bytes":"AP8=","date":-1,)"
+    R"("uuid":"A0000000-0000-4000-8000-00000000000F",)"
     R"("color":"S","kind":"default","list":[{"number":7},{"number":8,"level":5}],"map":{"a":1}})";
 
 } // namespace
@@ -83,6 +91,7 @@ TEST(JsonTest, MalformedInputFailsAtItsPlace) {
         {"-128", "true", "Small: expected a number, found boolean"},
         {"18446744073709551615", "-1", "large: -1 does not fit"},
         {"AP8=", "AP8", "bytes: not valid Base64"},
+        {"000F", "00F", "uuid: not a UUID"},
         {R"("S")", R"("X")", R"(color: no case has the raw value "X")"},
         {R"("level":5)", R"("level":6)", "list[1].level: no case has the raw value 6"},
         {R"({"a":1})", "[]", "map: expected an object, found array"},
@@ -111,7 +120,11 @@ TEST(JsonTest, MessagesAreObjectsWithOneKey) {
     EXPECT_FALSE(fromJson<Command>(R"({"resume":null})"));
 }
 
-TEST(JsonTest, OlderFormsAreUpgraded) { EXPECT_EQ(fromJson<Renamed>(R"({"before":3})")->today, 3); }
+TEST(JsonTest, OlderFormsAreUpgradedAndDefaultsKept) {
+    EXPECT_EQ(toJson(*fromJson<Renamed>(R"({"before":3,"later":null,"previous":{"today":1,"later":2}})")),
+              R"({"today":3,"later":7,"previous":{"today":1,"later":2}})");
+    EXPECT_EQ(fromJson<Renamed>(R"({"today":1,"previous":{"before":0}})").error().text(), "previous: old");
+}
 
 #define TEN(m) m##0, m##1, m##2, m##3, m##4, m##5, m##6, m##7, m##8, m##9
 #define HUNDRED(m)                                                                                                     \

@@ -1,0 +1,25 @@
+#pragma once
+// Universally unique identifiers.
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace platform {
+
+struct Uuid {
+    std::array<std::uint8_t, 16> bytes{};
+
+    /// A new one, of version 4.
+    static Uuid random();
+    /// 36 characters in either letter case; nothing for any other text.
+    static std::optional<Uuid> parse(std::string_view text);
+    /// 36 characters, upper case.
+    std::string text() const;
+
+    friend auto operator<=>(const Uuid&, const Uuid&) = default;
+};
+
+} // namespace platform
