@@ -29,6 +29,10 @@ public:
     explicit QueueProtectedArray(const Sequence& elements)
         : QueueProtectedArray(Elements(elements.begin(), elements.end())) {}
 
+    // Copies only: what was moved from would have no list.
+    QueueProtectedArray(const QueueProtectedArray&) = default;
+    QueueProtectedArray& operator=(const QueueProtectedArray&) = default;
+
     std::size_t count() const { return now()->size(); }
     bool isEmpty() const { return now()->empty(); }
     std::optional<Element> last() const {

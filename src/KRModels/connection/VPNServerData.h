@@ -1,0 +1,43 @@
+#pragma once
+// The server of a connection, as the frameworks and the tunnel pass it around.
+
+#include "AsyncVanto/QueueProtectedArray.h"
+#include "KRModels/api/KRClusterType.h"
+#include "KRModels/connection/KRVPNProtocol.h"
+#include "platform/Uuid.h"
+
+namespace kestovane {
+
+/// Copies share their list of addresses.
+struct VPNServerData {
+    std::optional<platform::Uuid> locationId;
+    std::string serverAddress; // host name or address
+    std::optional<std::string> restrictedServerAddress;
+    std::optional<std::string> pubKey;
+    std::optional<std::string> remoteIdentifier;
+    std::optional<KRClusterType> type;
+    std::optional<KRVPNProtocol> vpnProtocol; // of custom servers only
+    QueueProtectedArray<std::string> ipsAddress;
+    std::optional<std::string> fastestIp;
+    std::optional<std::string> countryCode;
+    std::optional<std::string> locationName;
+    std::optional<std::string> multihopTransitlocationId;
+    std::optional<platform::Uuid> skyvaLineExitLocationId;
+    CODING_RECORD(VPNServerData, locationId, serverAddress, restrictedServerAddress, pubKey, remoteIdentifier, type,
+                  vpnProtocol, ipsAddress, fastestIp, countryCode, locationName, multihopTransitlocationId,
+                  skyvaLineExitLocationId)
+
+    VPNServerData() = default;
+    explicit VPNServerData(std::string serverAddress) : serverAddress(std::move(serverAddress)) {}
+
+    bool isCustom() const { return vpnProtocol.has_value(); }
+};
+
+/// The name by which a server shows itself in TLS: many servers of one location share a certificate.
+namespace VPNServerHostname {
+std::string tlsHostname(const std::string& forHost, std::optional<KRClusterType> serverType);
+/// "us-nyc-st001.example" is "us-nyc.example": the last of three or more parts goes.
+std::optional<std::string> strippingServerSuffix(const std::optional<std::string>& from);
+} // namespace VPNServerHostname
+
+} // namespace kestovane
