@@ -114,7 +114,7 @@ Result<ByteView> LongHeaderOpener::Open(MutableBytes payload, PacketNumber numbe
     return *plaintext;
 }
 
-InitialAEAD NewInitialAEAD(const ConnectionID& connID, Perspective perspective, Version version) {
+LongHeaderKeys NewInitialAEAD(const ConnectionID& connID, Perspective perspective, Version version) {
     const CipherSuite& suite = getCipherSuite(initialSuiteID);
     const SecretBytes initial = hkdfExtract(secretsOf(version).initialSalt, connID.Bytes());
     const SecretBytes client = hkdfExpandLabel(suite, initial, "client in", 32);

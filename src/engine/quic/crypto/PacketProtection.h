@@ -104,12 +104,14 @@ private:
     PacketNumber highestRcvdPN_ = 0;
 };
 
-/// The keys of Initial packets, which anybody can derive from the client's first destination connection ID.
-struct InitialAEAD {
+/// Both directions of one level.
+struct LongHeaderKeys {
     std::unique_ptr<LongHeaderSealer> sealer;
     std::unique_ptr<LongHeaderOpener> opener;
 };
-InitialAEAD NewInitialAEAD(const ConnectionID&, Perspective, Version);
+
+/// The keys of Initial packets, which anybody can derive from the client's first destination connection ID.
+LongHeaderKeys NewInitialAEAD(const ConnectionID&, Perspective, Version);
 
 /// Proves that a Retry packet (given without its tag) answers a packet sent to `originalDestConnID`.
 std::array<std::uint8_t, 16> GetRetryIntegrityTag(ByteView retry, const ConnectionID& originalDestConnID, Version);

@@ -1,4 +1,4 @@
-#include "engine/quic/Hex.h"
+#include "Hex.h"
 #include "engine/quic/crypto/ProtectionVectors.h"
 #include "engine/quic/crypto/UpdatableAEAD.h"
 
@@ -9,12 +9,12 @@ using namespace std::chrono_literals;
 
 namespace {
 
-const ConnectionID destination(unhex("8394c8f03e515708"));
+const ConnectionID destination(hex("8394c8f03e515708"));
 
 /// Seals `packet` as a packer does; its number's length is in the unprotected first byte.
 Bytes seal(Sealer& sealer, const vectors::Packet& packet) {
-    Bytes header = unhex(packet.header), datagram = header;
-    const Bytes payload = unhex(packet.payload);
+    Bytes header = hex(packet.header), datagram = header;
+    const Bytes payload = hex(packet.payload);
     datagram.insert(datagram.end(), payload.begin(), payload.end());
     datagram.resize(header.size() + packet.paddedLength + aeadOverhead);
     sealer.Seal(MutableBytes(datagram).subspan(header.size()), packet.number, header);
@@ -63,13 +63,13 @@ TEST(PacketProtectionTest, KnownAnswersOfBothVersions) {
     for (const vectors::Version& known : {vectors::v1, vectors::v2}) {
         const Version version = Version(known.version);
         SCOPED_TRACE(String(version));
-        InitialAEAD client = NewInitialAEAD(destination, Perspective::Client, version);
-        InitialAEAD server = NewInitialAEAD(destination, Perspective::Server, version);
+        LongHeaderKeys client = NewInitialAEAD(destination, Perspective::Client, version);
+        LongHeaderKeys server = NewInitialAEAD(destination, Perspective::Server, version);
         EXPECT_EQ(coding::hex(seal(*client.sealer, known.clientInitial)), known.clientInitial.sealed);
         EXPECT_EQ(coding::hex(seal(*server.sealer, known.serverInitial)), known.serverInitial.sealed);
 
-        Bytes packet = unhex(known.serverInitial.sealed);
-        const Bytes header = unhex(known.serverInitial.header);
+        Bytes packet = hex(known.serverInitial.sealed);
+        const Bytes header = hex(known.serverInitial.header);
         client.opener->DecryptHeader(ByteView(packet).subspan(header.size() + 2, 16), packet[0],
                                      MutableBytes(packet).subspan(header.size() - 2, 2));
         EXPECT_EQ(Bytes(packet.begin(), packet.begin() + std::ptrdiff_t(header.size())), header);
@@ -77,13 +77,13 @@ TEST(PacketProtectionTest, KnownAnswersOfBothVersions) {
         ASSERT_TRUE(opened);
         EXPECT_EQ(coding::hex(*opened), known.serverInitial.payload);
 
-        Bytes retry = unhex(known.retry);
+        Bytes retry = hex(known.retry);
         const Bytes tag(retry.end() - 16, retry.end());
         retry.resize(retry.size() - 16);
         EXPECT_EQ(coding::hex(GetRetryIntegrityTag(retry, destination, version)), coding::hex(tag));
 
         const CipherSuite& chacha = getCipherSuite(0x1303);
-        const Bytes secret = unhex(known.chachaSecret);
+        const Bytes secret = hex(known.chachaSecret);
         const RTTStats rtt;
         UpdatableAEAD aead(rtt, Logger(), version);
         aead.SetWriteKey(chacha, secret);
@@ -93,8 +93,8 @@ TEST(PacketProtectionTest, KnownAnswersOfBothVersions) {
 }
 
 TEST(PacketProtectionTest, ForgedPacketsAreRefusedAndLeaveTheKeysUsable) {
-    InitialAEAD client = NewInitialAEAD(destination, Perspective::Client, Version::V1);
-    InitialAEAD server = NewInitialAEAD(destination, Perspective::Server, Version::V1);
+    LongHeaderKeys client = NewInitialAEAD(destination, Perspective::Client, Version::V1);
+    LongHeaderKeys server = NewInitialAEAD(destination, Perspective::Server, Version::V1);
     Bytes packet(20 + aeadOverhead, 1), header{9};
     client.sealer->Seal(packet, 5, header);
     for (std::size_t size : {std::size_t(3), packet.size()}) {

@@ -1,4 +1,4 @@
-#include "engine/quic/Hex.h"
+#include "Hex.h"
 #include "engine/quic/wire/FrameParser.h"
 
 #include <gtest/gtest.h>
@@ -69,7 +69,7 @@ TEST(FrameTest, ReadsAndWritesEveryFrame) {
          "ReorderingThreshold: 4}"},
     };
     for (auto& [bytes, text] : frames) {
-        Bytes payload = unhex(bytes);
+        Bytes payload = hex(bytes);
         auto frame = parse(payload);
         ASSERT_TRUE(frame && *frame) << bytes;
         EXPECT_EQ(String(**frame), std::string("&wire.") + text);
@@ -113,14 +113,14 @@ TEST(FrameTest, RefusesMalformedAndMisplacedFrames) {
         {"06 00 00", ZeroRTT, "(frame type: 0x6): 6 not allowed at encryption level 0-RTT"},
     };
     for (auto& [bytes, level, message] : cases) {
-        auto frame = parse(unhex(bytes), plain, level);
+        auto frame = parse(hex(bytes), plain, level);
         ASSERT_FALSE(frame) << bytes;
         EXPECT_TRUE(frame.error().text().starts_with("FRAME_ENCODING_ERROR (local)")) << frame.error().text();
         EXPECT_TRUE(frame.error().text().ends_with(message)) << frame.error().text();
     }
-    EXPECT_EQ(parse(unhex("24 04 00 0a 0b")).error().as<TransportError>()->ErrorMessage,
+    EXPECT_EQ(parse(hex("24 04 00 0a 0b")).error().as<TransportError>()->ErrorMessage,
               "RESET_STREAM_AT: reliable size can't be larger than final size (11 vs 10)");
-    EXPECT_EQ(*parse(unhex("0000 4000 00")), std::nullopt) << "only padding";
+    EXPECT_EQ(*parse(hex("0000 4000 00")), std::nullopt) << "only padding";
 
     Bytes empty;
     EXPECT_FALSE(Append(empty, StreamFrame{.StreamID = 4}));
@@ -132,10 +132,10 @@ TEST(FrameTest, AckDelayUsesThePeersExponentOnlyFor1RTT) {
                                           {20, EncryptionLevel::Initial, 80us},
                                           {64, EncryptionLevel::OneRTT, 0s}}) {
         parser.SetAckDelayExponent(std::uint8_t(exponent));
-        EXPECT_EQ(std::get<AckFrame>(**parse(unhex("02 0a 0a 00 00"), parser, level)).DelayTime, delay);
+        EXPECT_EQ(std::get<AckFrame>(**parse(hex("02 0a 0a 00 00"), parser, level)).DelayTime, delay);
     }
     parser.SetAckDelayExponent(20);
-    EXPECT_EQ(std::get<AckFrame>(**parse(unhex("02 0a ffffffffffffffff 00 00"), parser)).DelayTime, Duration::max());
+    EXPECT_EQ(std::get<AckFrame>(**parse(hex("02 0a ffffffffffffffff 00 00"), parser)).DelayTime, Duration::max());
 }
 
 TEST(FrameTest, AckRangesAreCutToFit) {

@@ -1,4 +1,4 @@
-#include "engine/quic/Hex.h"
+#include "Hex.h"
 #include "engine/quic/wire/Header.h"
 
 #include <gtest/gtest.h>
@@ -43,7 +43,7 @@ TEST(HeaderTest, LongHeadersBothWays) {
                                             "PacketNumber: 7, PacketNumberLen: 1, Length: 37, Version: v1}\n"},
     };
     for (auto& [text, description] : cases) {
-        Bytes header = unhex(text);
+        Bytes header = hex(text);
         Bytes datagram = header;
         datagram.resize(2000);
         auto parsed = ParsePacket(datagram);
@@ -62,7 +62,7 @@ TEST(HeaderTest, LongHeadersBothWays) {
         EXPECT_EQ(ByteCount(parsed->packet.size()), parsed->header.parsedLen + parsed->header.Length);
     }
 
-    auto retry = ParsePacket(unhex("ff000000010008f067a5502a4262b5746f6b656e04a265ba2eff4d829058fb3f0f2496ba"));
+    auto retry = ParsePacket(hex("ff000000010008f067a5502a4262b5746f6b656e04a265ba2eff4d829058fb3f0f2496ba"));
     ASSERT_TRUE(retry);
     EXPECT_EQ(retry->header.Type, PacketType::Retry);
     EXPECT_EQ(platform::textOf(retry->header.Token), "token");
@@ -83,16 +83,16 @@ TEST(HeaderTest, RefusesMalformedLongHeaders) {
              {"c0 00000001 00 00 ffffffffffffffff aabb", "EOF"},
              {"c0 00000001 00 00 00 05 aabb", "packet length (2 bytes) is smaller than the expected length (5 bytes)"},
              {"f0 00000001 00 00 000102030405060708090a0b0c0d0e0f", "EOF"}}) {
-        auto parsed = ParsePacket(unhex(bytes));
+        auto parsed = ParsePacket(hex(bytes));
         ASSERT_FALSE(parsed) << bytes;
         EXPECT_EQ(parsed.error().text(), message) << bytes;
     }
-    auto future = ParsePacket(unhex("c0 0000000a 01 aa 01 bb 00"));
+    auto future = ParsePacket(hex("c0 0000000a 01 aa 01 bb 00"));
     ASSERT_FALSE(future);
     EXPECT_TRUE(future.error().is(ErrUnsupportedVersion));
     EXPECT_EQ(future.error().as<Header>()->SrcConnectionID, ConnectionID(Bytes{0xbb}));
 
-    Bytes packet = unhex("ec 00000001 00 00 01 07");
+    Bytes packet = hex("ec 00000001 00 00 01 07");
     auto reserved = ParsePacket(packet);
     ASSERT_TRUE(reserved);
     EXPECT_FALSE(ParseExtended(reserved->header, reserved->packet)->validReservedBits);
@@ -102,29 +102,29 @@ TEST(HeaderTest, ShortHeadersBothWays) {
     ConnectionID id(Bytes{0xde, 0xad});
     Bytes packet;
     AppendShortHeader(packet, id, 0x1234567, 3, KeyPhaseBit::One);
-    EXPECT_EQ(packet, unhex("46 dead 234567"));
+    EXPECT_EQ(packet, hex("46 dead 234567"));
     auto header = ParseShortHeader(packet, 2);
     ASSERT_TRUE(header);
     EXPECT_EQ(header->PacketNumber, 0x234567);
     EXPECT_EQ(header->length, 6);
     EXPECT_EQ(header->KeyPhase, KeyPhaseBit::One);
     EXPECT_TRUE(header->validReservedBits);
-    EXPECT_FALSE(ParseShortHeader(unhex("50 dead 01"), 2)->validReservedBits);
+    EXPECT_FALSE(ParseShortHeader(hex("50 dead 01"), 2)->validReservedBits);
     for (auto [bytes, message] :
          std::vector<std::pair<std::string, std::string>>{{"", "EOF"},
                                                           {"c0 dead 01", "not a short header packet"},
                                                           {"00 dead 01", "not a QUIC packet"},
                                                           {"41 dead 01", "EOF"}})
-        EXPECT_EQ(ParseShortHeader(unhex(bytes), 2).error().text(), message);
+        EXPECT_EQ(ParseShortHeader(hex(bytes), 2).error().text(), message);
 
     EXPECT_EQ(*ParseConnectionID(packet, 2), id);
-    EXPECT_EQ(*ParseConnectionID(unhex("c0 0000000a 02 dead"), 0), id);
-    EXPECT_EQ(ParseConnectionID(unhex("c0 0000000a 15 dead"), 0).error().text(), "invalid Connection ID length");
-    EXPECT_EQ(ParseConnectionID(unhex("40 de"), 2).error().text(), "EOF");
+    EXPECT_EQ(*ParseConnectionID(hex("c0 0000000a 02 dead"), 0), id);
+    EXPECT_EQ(ParseConnectionID(hex("c0 0000000a 15 dead"), 0).error().text(), "invalid Connection ID length");
+    EXPECT_EQ(ParseConnectionID(hex("40 de"), 2).error().text(), "EOF");
 }
 
 TEST(HeaderTest, VersionNegotiation) {
-    Bytes packet = unhex("ff 00000000 15 000102030405060708090a0b0c0d0e0f1011121314 01 bb 00000001 6b3343cf");
+    Bytes packet = hex("ff 00000000 15 000102030405060708090a0b0c0d0e0f1011121314 01 bb 00000001 6b3343cf");
     EXPECT_TRUE(IsVersionNegotiationPacket(packet));
     auto parsed = ParseVersionNegotiationPacket(packet);
     ASSERT_TRUE(parsed);

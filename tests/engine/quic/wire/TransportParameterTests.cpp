@@ -1,4 +1,4 @@
-#include "engine/quic/Hex.h"
+#include "Hex.h"
 #include "engine/quic/wire/TransportParameters.h"
 
 #include <gtest/gtest.h>
@@ -12,7 +12,7 @@ namespace {
 const std::string required = "00 01 aa 0f 01 bb";
 
 Result<TransportParameters> fromServer(const std::string& parameters) {
-    return TransportParameters::Unmarshal(unhex(required + parameters), Perspective::Server);
+    return TransportParameters::Unmarshal(hex(required + parameters), Perspective::Server);
 }
 
 } // namespace
@@ -29,8 +29,8 @@ TEST(TransportParametersTest, ClientWritesTheSamePrintEveryTime) {
                              .ActiveConnectionIDLimit = 4};
     auto written = ours.Marshal(Perspective::Client);
     ASSERT_TRUE(written);
-    Bytes expected = unhex("05 04 80080000 06 04 80080000 07 04 80080000 04 04 800c0000 08 01 00 09 02 4064 01 04 "
-                           "80007530 03 02 45ac 0b 01 1a 0e 01 04 0f 00");
+    Bytes expected = hex("05 04 80080000 06 04 80080000 07 04 80080000 04 04 800c0000 08 01 00 09 02 4064 01 04 "
+                         "80007530 03 02 45ac 0b 01 1a 0e 01 04 0f 00");
     ASSERT_GT(written->size(), expected.size());
     EXPECT_EQ(Bytes(written->end() - std::ptrdiff_t(expected.size()), written->end()), expected);
 
@@ -94,7 +94,7 @@ TEST(TransportParametersTest, RefusesWhatAServerMustNotSend) {
         EXPECT_EQ(read.error().text(), "TRANSPORT_PARAMETER_ERROR (local): " + message);
     }
     auto refusal = [](const char* bytes, Perspective sender) {
-        return TransportParameters::Unmarshal(unhex(bytes), sender).error().as<TransportError>()->ErrorMessage;
+        return TransportParameters::Unmarshal(hex(bytes), sender).error().as<TransportError>()->ErrorMessage;
     };
     EXPECT_EQ(refusal("0f 01 bb", Perspective::Server), "missing original_destination_connection_id");
     EXPECT_EQ(refusal("00 01 aa", Perspective::Server), "missing initial_source_connection_id");

@@ -1,4 +1,4 @@
-#include "engine/quic/Hex.h"
+#include "Hex.h"
 #include "engine/quic/wire/Logger.h"
 #include "engine/quic/wire/Random.h"
 #include "engine/quic/wire/Varint.h"
@@ -21,7 +21,7 @@ TEST(VarintTest, ReadsAndWrites) {
                  {"c2197c5eff14e88c", 151288809941952652},
                  {"ffffffffffffffff", quicvarint::Max}};
     for (auto& [text, value] : cases) {
-        Bytes bytes = unhex(text), written;
+        Bytes bytes = hex(text), written;
         auto parsed = quicvarint::Parse(bytes);
         ASSERT_TRUE(parsed);
         EXPECT_EQ(parsed->value, value);
@@ -41,12 +41,12 @@ TEST(VarintTest, ReadsAndWrites) {
         ASSERT_FALSE(cut);
         EXPECT_TRUE(cut.error().is(bytes.empty() ? ErrEOF : ErrUnexpectedEOF));
     }
-    EXPECT_EQ(quicvarint::Parse(unhex("4025"))->value, 37u) << "longer than needed";
+    EXPECT_EQ(quicvarint::Parse(hex("4025"))->value, 37u) << "longer than needed";
 
     Bytes forced;
     quicvarint::AppendWithLen(forced, 37, 2);
     quicvarint::AppendWithLen(forced, 494878333, 8);
-    EXPECT_EQ(forced, unhex("4025 c00000001d7f3e7d"));
+    EXPECT_EQ(forced, hex("4025 c00000001d7f3e7d"));
     EXPECT_THROW(quicvarint::AppendWithLen(forced, 64, 1), InternalFault);
     EXPECT_THROW(quicvarint::Append(forced, quicvarint::Max + 1), InternalFault);
 }

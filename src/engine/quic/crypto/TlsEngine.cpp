@@ -1,0 +1,227 @@
+#include "engine/quic/crypto/TlsEngine.h"
+
+#include "platform/Dial.h"
+
+#include <fmt/format.h>
+#include <openssl/core_dispatch.h>
+#include <openssl/err.h>
+#include <openssl/x509v3.h>
+
+namespace engine::quic {
+
+namespace {
+
+constexpr std::uint8_t alertUnexpectedMessage = 10;
+constexpr std::uint8_t alertMissingExtension = 109;
+constexpr std::uint8_t alertNoApplicationProtocol = 120;
+
+/// The text of the library's last error; "" when there is none. Clears what it has left.
+std::string libraryError() {
+    std::string text;
+    if (unsigned long code = ERR_peek_last_error()) {
+        const char* reason = ERR_reason_error_string(code);
+        text = reason ? reason : fmt::format("TLS error {:#x}", code);
+    }
+    ERR_clear_error();
+    return text;
+}
+
+platform::Error alertError(std::uint8_t alert, std::string_view reason = "") {
+    const TransportErrorCode code = cryptoError(alert);
+    std::string text = Message(code);
+    if (!reason.empty()) text += fmt::format(": {}", reason);
+    return asError(TransportError{.ErrorCode = code, .Cause = platform::Error(text)});
+}
+
+std::optional<EncryptionLevel> fromTLSEncryptionLevel(std::uint32_t level) {
+    switch (level) {
+    case OSSL_RECORD_PROTECTION_LEVEL_NONE: return EncryptionLevel::Initial;
+    case OSSL_RECORD_PROTECTION_LEVEL_EARLY: return EncryptionLevel::ZeroRTT;
+    case OSSL_RECORD_PROTECTION_LEVEL_HANDSHAKE: return EncryptionLevel::Handshake;
+    case OSSL_RECORD_PROTECTION_LEVEL_APPLICATION: return EncryptionLevel::OneRTT;
+    default: return std::nullopt;
+    }
+}
+
+bool setProtocols(SSL* ssl, const std::vector<std::string>& protocols) {
+    Bytes list;
+    for (const std::string& protocol : protocols) {
+        if (protocol.empty() || protocol.size() > 255) return false;
+        list.push_back(static_cast<std::uint8_t>(protocol.size()));
+        list.insert(list.end(), protocol.begin(), protocol.end());
+    }
+    return SSL_set_alpn_protos(ssl, list.data(), static_cast<unsigned>(list.size())) == 0; // 0 is success
+}
+
+} // namespace
+
+Result<SslPointer> newClientSsl(const platform::http::TlsSettings& settings) {
+    ERR_clear_error();
+    const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+    if (!context) return fail("TLS settings: " + libraryError());
+    if (SSL_CTX_load_verify_file(context.get(), platform::http::trustedRootsFile().c_str()) != 1)
+        return fail("trusted roots: " + libraryError());
+    SslPointer ssl(SSL_new(context.get()));
+    if (!ssl) return fail("TLS settings: " + libraryError());
+    SSL_set_connect_state(ssl.get());
+    SSL_set_verify(ssl.get(), SSL_VERIFY_PEER, nullptr);
+
+    std::string groups;
+    for (const std::string& group : settings.groups) groups += (groups.empty() ? "" : ":") + group;
+    const std::string& name = settings.serverName;
+    const bool isAddress = platform::parseIPv4(name).has_value(); // an address is checked, but not sent
+    if (SSL_set1_host(ssl.get(), name.c_str()) != 1 ||
+        (!isAddress && SSL_set_tlsext_host_name(ssl.get(), name.c_str()) != 1) ||
+        (!groups.empty() && SSL_set1_groups_list(ssl.get(), groups.c_str()) != 1) ||
+        !setProtocols(ssl.get(), settings.applicationProtocols))
+        return fail("TLS settings: " + libraryError());
+    return ssl;
+}
+
+/// What the library calls. No exception may pass through it, and a failing callback would make it send an alert
+/// of its own choice: so errors are kept until the library returns.
+struct TlsEngine::Callbacks {
+    static TlsEngine& self(void* argument) { return *static_cast<TlsEngine*>(argument); }
+
+    static int send(SSL*, const unsigned char* bytes, std::size_t size, std::size_t* consumed, void* argument) {
+        TlsEngine& engine = self(argument);
+        engine.attempt([&] { return engine.handler_.writeMessage({bytes, size}); });
+        *consumed = size;
+        return 1;
+    }
+
+    static int receive(SSL*, const unsigned char** bytes, std::size_t* size, void* argument) {
+        TlsEngine& engine = self(argument);
+        *bytes = nullptr;
+        *size = 0;
+        if (engine.received_.empty() || engine.error_) return 1;
+        engine.firstIsLent_ = true;
+        *bytes = engine.received_.front().data();
+        *size = engine.received_.front().size();
+        return 1;
+    }
+
+    static int release(SSL*, std::size_t, void* argument) {
+        TlsEngine& engine = self(argument);
+        if (engine.firstIsLent_) engine.received_.pop_front();
+        engine.firstIsLent_ = false;
+        return 1;
+    }
+
+    static int secret(SSL* ssl, std::uint32_t tlsLevel, int isWrite, const unsigned char* bytes, std::size_t size,
+                      void* argument) {
+        TlsEngine& engine = self(argument);
+        engine.attempt([&]() -> Result<> {
+            const std::optional<EncryptionLevel> level = fromTLSEncryptionLevel(tlsLevel);
+            const CipherSuite* suite = findCipherSuite(SSL_CIPHER_get_protocol_id(SSL_get_current_cipher(ssl)));
+            if (!level || !suite) return fail("unexpected encryption level or cipher suite");
+            if (isWrite) return engine.handler_.writeSecret(*level, *suite, {bytes, size});
+            // The library would take whatever still waits for bytes of the new level.
+            if (!engine.received_.empty())
+                return fail(transportError(TransportErrorCode::PROTOCOL_VIOLATION,
+                                           "encryption level changed, but crypto stream has more data to read"));
+            engine.readLevel_ = *level;
+            return engine.handler_.readSecret(*level, *suite, {bytes, size});
+        });
+        return 1;
+    }
+
+    static int parameters(SSL*, const unsigned char* bytes, std::size_t size, void* argument) {
+        TlsEngine& engine = self(argument);
+        engine.gotTransportParameters_ = true;
+        engine.attempt([&] { return engine.handler_.peerTransportParameters({bytes, size}); });
+        return 1;
+    }
+
+    static int alert(SSL*, unsigned char number, void* argument) {
+        TlsEngine& engine = self(argument);
+        if (!engine.alert_) engine.alert_ = number;
+        return 1;
+    }
+
+    template <class F>
+    static OSSL_DISPATCH entry(int id, F* function) {
+        return {id, reinterpret_cast<void (*)(void)>(function)};
+    }
+    static const OSSL_DISPATCH* table() {
+        static const OSSL_DISPATCH entries[] = {
+            entry(OSSL_FUNC_SSL_QUIC_TLS_CRYPTO_SEND, send),
+            entry(OSSL_FUNC_SSL_QUIC_TLS_CRYPTO_RECV_RCD, receive),
+            entry(OSSL_FUNC_SSL_QUIC_TLS_CRYPTO_RELEASE_RCD, release),
+            entry(OSSL_FUNC_SSL_QUIC_TLS_YIELD_SECRET, secret),
+            entry(OSSL_FUNC_SSL_QUIC_TLS_GOT_TRANSPORT_PARAMS, parameters),
+            entry(OSSL_FUNC_SSL_QUIC_TLS_ALERT, alert),
+            {0, nullptr},
+        };
+        return entries;
+    }
+};
+
+TlsEngine::TlsEngine(SslPointer ssl, Bytes transportParameters, Handler& handler)
+    : handler_(handler), transportParameters_(std::move(transportParameters)), ssl_(std::move(ssl)) {
+    if (SSL_set_quic_tls_cbs(ssl_.get(), Callbacks::table(), this) != 1 ||
+        SSL_set_quic_tls_transport_params(ssl_.get(), transportParameters_.data(), transportParameters_.size()) != 1)
+        bug("TLS engine: " + libraryError());
+}
+
+void TlsEngine::attempt(const std::function<Result<>()>& step) {
+    if (error_) return;
+    try {
+        if (auto done = step(); !done) error_ = done.error();
+    } catch (const InternalFault& fault) {
+        error_ = platform::Error(fault.what());
+    }
+    ERR_clear_error(); // the library would take what a failed step left for its own failure
+}
+
+Result<> TlsEngine::Start() { return advance(); }
+
+Result<> TlsEngine::HandleMessage(ByteView message, EncryptionLevel level) {
+    if (level != readLevel_)
+        return fail(alertError(alertUnexpectedMessage, "handshake data at encryption level " + String(level)));
+    if (!message.empty()) received_.emplace_back(message.begin(), message.end());
+    return advance();
+}
+
+Result<> TlsEngine::advance() {
+    const int result = done_ ? SSL_read(ssl_.get(), nullptr, 0) : SSL_do_handshake(ssl_.get());
+    const int reason = SSL_get_error(ssl_.get(), result);
+    if (error_ || (result <= 0 && reason != SSL_ERROR_WANT_READ)) return failure();
+    if (done_ || result <= 0) return {};
+    done_ = true;
+    return finish();
+}
+
+Result<> TlsEngine::finish() {
+    if (!gotTransportParameters_) return fail(alertError(alertMissingExtension, "no transport parameters"));
+    const unsigned char* protocol = nullptr;
+    unsigned size = 0;
+    SSL_get0_alpn_selected(ssl_.get(), &protocol, &size);
+    if (size == 0) return fail(alertError(alertNoApplicationProtocol));
+
+    state_.applicationProtocol.assign(protocol, protocol + size);
+    if (const char* name = SSL_get_servername(ssl_.get(), TLSEXT_NAMETYPE_host_name)) state_.serverName = name;
+    STACK_OF(X509)* certificates = SSL_get_peer_cert_chain(ssl_.get());
+    for (int i = 0; i < sk_X509_num(certificates); ++i) {
+        X509* certificate = sk_X509_value(certificates, i);
+        Bytes der(static_cast<std::size_t>(std::max(i2d_X509(certificate, nullptr), 0)));
+        std::uint8_t* end = der.data();
+        i2d_X509(certificate, &end);
+        state_.peerCertificates.push_back(std::move(der));
+    }
+    auto done = handler_.handshakeDone();
+    return done ? done : fail(transportError(TransportErrorCode::INTERNAL_ERROR, done.error().text()));
+}
+
+Result<> TlsEngine::failure() {
+    const std::string text = libraryError();
+    if (error_) {
+        if (error_->as<TransportError>()) return fail(*error_);
+        return fail(transportError(TransportErrorCode::INTERNAL_ERROR, error_->text()));
+    }
+    if (!alert_) return fail(transportError(TransportErrorCode::INTERNAL_ERROR, text));
+    const long verified = SSL_get_verify_result(ssl_.get());
+    return fail(alertError(*alert_, verified == X509_V_OK ? "" : X509_verify_cert_error_string(verified)));
+}
+
+} // namespace engine::quic

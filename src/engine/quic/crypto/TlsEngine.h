@@ -1,0 +1,70 @@
+#pragma once
+// OpenSSL's TLS 1.3 handshake without TLS's records: QUIC carries the messages and takes the secrets. Used
+// under the connection's lock. CryptoSetup drives the client's end; tests also make a server's.
+
+#include "engine/quic/crypto/CipherSuite.h"
+#include "platform/http/Tls.h"
+
+#include <deque>
+#include <memory>
+#include <openssl/ssl.h>
+
+namespace engine::quic {
+
+struct SslDeleter {
+    void operator()(SSL* ssl) const { SSL_free(ssl); }
+};
+using SslPointer = std::unique_ptr<SSL, SslDeleter>;
+
+/// The client's end of a connection: TLS 1.3 only, with the server's certificates checked.
+Result<SslPointer> newClientSsl(const platform::http::TlsSettings&);
+
+class TlsEngine {
+public:
+    /// Called during Start and HandleMessage, in the order of the handshake. A failure ends the handshake.
+    class Handler {
+    public:
+        virtual ~Handler() = default;
+        /// The level of a write secret is also that of the messages written from then on.
+        virtual Result<> readSecret(EncryptionLevel, const CipherSuite&, ByteView secret) = 0;
+        virtual Result<> writeSecret(EncryptionLevel, const CipherSuite&, ByteView secret) = 0;
+        virtual Result<> writeMessage(ByteView) = 0;
+        virtual Result<> peerTransportParameters(ByteView) = 0;
+        virtual Result<> handshakeDone() = 0;
+    };
+
+    /// `handler` must outlive the engine.
+    TlsEngine(SslPointer ssl, Bytes transportParameters, Handler& handler);
+    TlsEngine(const TlsEngine&) = delete;
+    TlsEngine& operator=(const TlsEngine&) = delete;
+
+    Result<> Start();
+    /// `message` is the next piece of the peer's messages at `level`; it may be cut anywhere. Every failure, here
+    /// and in Start, is a transport error.
+    Result<> HandleMessage(ByteView message, EncryptionLevel level);
+
+    /// Complete once the handshake is done.
+    const platform::http::TlsState& State() const { return state_; }
+
+private:
+    struct Callbacks;
+    Result<> advance();
+    Result<> finish();
+    Result<> failure();
+    void attempt(const std::function<Result<>()>& step);
+
+    // What the library reads and writes during its destruction too, so `ssl_` comes last.
+    Handler& handler_;
+    Bytes transportParameters_;
+    std::deque<Bytes> received_; // the library holds on to the first one until it releases it
+    bool firstIsLent_ = false;
+    EncryptionLevel readLevel_ = EncryptionLevel::Initial;
+    std::optional<std::uint8_t> alert_;
+    std::optional<platform::Error> error_; // ours: the library only knows that a callback failed
+    bool gotTransportParameters_ = false;
+    bool done_ = false;
+    platform::http::TlsState state_;
+    SslPointer ssl_;
+};
+
+} // namespace engine::quic
