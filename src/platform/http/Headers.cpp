@@ -36,6 +36,12 @@ std::string canonicalName(std::string_view name) {
     return canonical;
 }
 
+std::string lowerCaseName(std::string_view name) {
+    std::string lowered(name);
+    std::transform(lowered.begin(), lowered.end(), lowered.begin(), lower);
+    return lowered;
+}
+
 void Headers::add(std::string_view name, std::string value) {
     fields_.push_back({canonicalName(name), std::move(value)});
 }

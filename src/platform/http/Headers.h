@@ -45,6 +45,8 @@ private:
 
 /// "content-type" as "Content-Type"; a text that is no token stays as it is.
 std::string canonicalName(std::string_view name);
+/// "Content-Type" as "content-type", the form in which HTTP/2 and HTTP/3 carry names.
+std::string lowerCaseName(std::string_view name);
 
 /// One or more characters that a method or a field name may have.
 bool isToken(std::string_view text);
