@@ -111,6 +111,7 @@ TEST_F(DiagLogTest, StatisticsAreBareLines) {
 // The lines that tell why a tunnel ended are the last ones before exit(), called on any thread.
 TEST(DiagLogExitTest, LastLinesSurviveTheProcess) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
+    DiagLog::shared()->removeAllLogFiles();
     EXPECT_EXIT(
         {
             platform::Queue queue("worker");
