@@ -25,6 +25,8 @@ const Row rows[] = {
     {"webFilterUrl", &Deployment::webFilterUrl},
     {"webFilterHost", &Deployment::webFilterHost},
     {"statusCheckHost", &Deployment::statusCheckHost},
+    {"productionDomainSuffix", &Deployment::productionDomainSuffix},
+    {"dedicatedIpDomainSuffix", &Deployment::dedicatedIpDomainSuffix},
     {"networkCheckTargets", &Deployment::networkCheckTargets},
     {"keyDerivationLabel", &Deployment::keyDerivationLabel, 29},
     {"clientToServerLabel", &Deployment::clientToServerLabel, 16},

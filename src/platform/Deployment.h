@@ -16,6 +16,10 @@ struct Deployment {
     std::string webFilterHost = "filter.tellun.example";
     std::string statusCheckHost = "status.tellun.example";
 
+    /// The domains of the ordinary servers and of those with an address of one user's own.
+    std::string productionDomainSuffix = ".prod.tellun.example";
+    std::string dedicatedIpDomainSuffix = ".dip.tellun.example";
+
     /// Host and port of each; one TCP connection to any of them through the tunnel proves that it works.
     std::vector<std::string> networkCheckTargets = {"192.0.2.1:53", "api.tellun.example:443", "www.tellun.example:443"};
 

@@ -35,6 +35,11 @@ struct Property {
     template <class T>
     std::optional<T> number() const;
 
+    /// A Boolean or any number as T: a fraction is cut off, and what does not fit wraps round.
+    template <class T>
+        requires std::is_integral_v<T>
+    std::optional<T> truncated() const;
+
     friend bool operator==(const Property&, const Property&) = default;
 
 private:
@@ -76,6 +81,24 @@ std::optional<T> Property::number() const {
                 }
                 T exact = static_cast<T>(wide);
                 return static_cast<double>(exact) == wide ? std::optional<T>(exact) : std::nullopt;
+            } else {
+                return std::nullopt;
+            }
+        },
+        value);
+}
+
+template <class T>
+    requires std::is_integral_v<T>
+std::optional<T> Property::truncated() const {
+    return std::visit(
+        [](const auto& v) -> std::optional<T> {
+            using V = std::remove_cvref_t<decltype(v)>;
+            if constexpr (std::is_floating_point_v<V>) {
+                if (!(v > -0x1p63 && v < 0x1p63)) return T{};
+                return static_cast<T>(static_cast<std::int64_t>(v));
+            } else if constexpr (std::is_arithmetic_v<V>) {
+                return static_cast<T>(v);
             } else {
                 return std::nullopt;
             }

@@ -15,5 +15,7 @@ TEST(PropertyTest, NumbersConvertOnlyWhenExact) {
     EXPECT_EQ(Property(1ull << 63).number<std::int64_t>(), std::nullopt);
     EXPECT_EQ(Property(7).number<double>(), 7.0);
     EXPECT_EQ(Property("7").number<int>(), std::nullopt);
+    EXPECT_EQ(Property(65536 + 7.5).truncated<std::uint16_t>(), 7);
+    EXPECT_EQ(Property(0x1p80).truncated<int>(), 0);
     EXPECT_EQ(Property(PropertyMap{{"a", Property("text")}}).as<PropertyMap>()->at("a"), Property("text"));
 }

@@ -1,0 +1,160 @@
+// Every record that travels or is stored as JSON: its text comes back as it was, and only the listed keys may be
+// missing. To cover a new record, add a row.
+
+#include "KRModels/connection/AutomaticProtocol.h"
+#include "KRModels/connection/IPChangeEvent.h"
+#include "KRModels/connection/KeychainReferences.h"
+#include "KRModels/connection/PauseVpnSettings.h"
+#include "KRModels/connection/TunnelTransferredData.h"
+#include "KRModels/connection/VpnSessionInfo.h"
+#include "coding/Json.h"
+
+#include <gtest/gtest.h>
+#include <set>
+
+using namespace kestovane;
+
+namespace {
+
+template <class Record>
+platform::Result<std::string> again(const std::string& text) {
+    auto record = coding::fromJson<Record>(text);
+    if (!record) return platform::fail(record.error());
+    return coding::toJson(*record);
+}
+
+const struct {
+    platform::Result<std::string> (*again)(const std::string&);
+    std::string text;
+    std::set<std::string> optionalKeys;
+} records[] = {
+    {again<AutomaticProtocol>,
+     R"({"vpnProtocol":"WireGuard®","transportLayer":"udp","port":{"port":51820,"isObfuscated":false},)"
+     R"("connectionAttempt":2})",
+     {}},
+    {again<DARESettings>,
+     R"({"dynamicIpUnit":"country-randomizer","multihopUnit":"de-fra"})",
+     {"dynamicIpUnit", "multihopUnit"}},
+    {again<VPNServerData>,
+     R"({"locationId":"0F3C5A6E-0000-4000-8000-00000000000A","serverAddress":"a.example",)"
+     R"("restrictedServerAddress":"b.example","pubKey":"k","remoteIdentifier":"r","type":"dedicated_ip",)"
+     R"("vpnProtocol":"IKEv2","ipsAddress":["192.0.2.1","192.0.2.2"],"fastestIp":"192.0.2.2","countryCode":"DE",)"
+     R"("locationName":"Berlin","multihopTransitlocationId":"t",)"
+     R"("skyvaLineExitLocationId":"0F3C5A6E-0000-4000-8000-00000000000B"})",
+     {"locationId", "restrictedServerAddress", "pubKey", "remoteIdentifier", "type", "vpnProtocol", "fastestIp",
+      "countryCode", "locationName", "multihopTransitlocationId", "skyvaLineExitLocationId"}},
+    {again<VPNNoNetCheckRecord>,
+     R"({"timestamp":100.5,"results":[{"destination":"kestovaneApi","packetLossPct":50,"latencyMs":7},)"
+     R"({"destination":"google","packetLossPct":100}],"burstCounter":1})",
+     {}},
+    {again<TunnelTransferredData>,
+     R"({"rxData":1,"txData":2,"txArchivedData":3,"rxArchivedData":4,"initialInterfaceTransferredData":)"
+     R"({"rxData":5,"txData":6,"txArchivedData":0,"rxArchivedData":0}})",
+     {"initialInterfaceTransferredData"}},
+    {again<PasswordRefRequest>, R"({"password":"p"})", {}},
+    {again<PasswordRefResponse>, R"({"passwordRef":""})", {"passwordRef"}},
+    {again<WebContentBlockerAccountRefRequest>, R"({"username":"u","password":"p"})", {}},
+    {again<WebContentBlockerAccountRefResponse>, R"({"accountRef":"AP8="})", {"accountRef"}},
+    {again<IPChangeEvent>, R"({"id":"1","hostName":"a.example","changedFrom":"","date":-1.5})", {}},
+    {again<PauseVpnSettings>, R"({"pauseTimeInSeconds":18446744073709551615})", {}},
+    {again<KRABTest>, R"({"test":"test_12","variant":"b","analytics":false})", {"analytics"}},
+    {again<MtuABTestConfig>, R"({"wireguard_mtu":1,"open_vpn_mtu":2})", {}},
+    {again<AppRatingABTestConfig>, R"({"skipGatePrompt":true,"gatePromptStarCount":3,"skipCoreDelay":false})", {}},
+    {again<LanguageRemovalABTestConfig>, R"({"languages":["de"]})", {"languages"}},
+    {again<DedicatedIpPromoCardABTestConfig>, R"({"region":"DE","placements":["home","recommended"]})", {"region"}},
+    {again<ReviewPromptABTestConfig>,
+     R"({"region":"DE","promptType":"prompt_fullScreen","triggerEvent":"app_open","triggerEventCount":3,)"
+     R"("repeatAfterSuccessDelay":4,"repeatAfterFailDelay":5})",
+     {"region"}},
+    {again<VpnSessionInfo>,
+     R"({"id":"s","firstConnectionDate":1,"availableServerIps":["192.0.2.1"],"vpnProtocol":"Tellun",)"
+     R"("isAutomaticProtocol":true,"transportProtocol":"udp","vpnServer":{"serverAddress":"a.example","ipsAddress":[]},)"
+     R"("connectSource":"main_disconnet_button","stopTunnelReasons":[1,14],"wakeDates":[2.5],"sleepDates":[2],)"
+     R"("startTunnelCount":1,"startTunnelWithIdCount":2,"connnectedTime":3.5,"noNetEventCount":4,)"
+     R"("noNetEventLastTimestamp":5,"connectingAfterConnectOnDemand":6,"lastConnectingAfterConnectOnDemandTimestamp":7,)"
+     R"("reconnectIntentCount":8,"connectedAfterReconnectIntentCount":9,"noNetTimeoutEventCount":10,)"
+     R"("noNetCheckSuccessfulEventCount":11,"noNetCheckSuccessfulLastTimestamp":12,"noNetTelemetry":)"
+     R"({"totalPingCount":1,"failedPingCount":2,"consecutiveFailedRoundCount":3,"currentFailedRoundStartTimestamp":4,)"
+     R"("burstEventCount":5,"lastBurstStartTimestamp":6,"lastBurstEndTimestamp":7,"lastBurstFailureCount":8,)"
+     R"("averageLatencyMs":9,"medianLatencyMs":10,"packetLossPct":11,"lastCheckTimestamp":12,"roundCount":13},)"
+     R"("bytesSent":13,"bytesReceived":14,"successSelfHealCount":15,"lastSuccessSelfHealTimestamp":16,)"
+     R"("selfHealCount":17,"lastSelfHealTimestamp":18,"wireguardHandshakeFailCount":19,)"
+     R"("connectedAfterConnectOnDemand":20,"validateClientKeyCount":21,"validateClientKeySuccessCount":22,)"
+     R"("wgNewKeysReconfigured":23,"wgStartServerReconfigure":24,"wgNewServerReconfigured":25,)"
+     R"("totalActiveSessionTime":26,"totalSleepSessionTime":27,"totalSleepCount":28,"totalWakeCount":29,)"
+     R"("handshakeErrorGapCount":30,"selfHealPublicKeyMissmatchCount":31,"peer2Exists":true,"shouldValidateKey":true,)"
+     R"("ipRotatorEventCount":32,"ipRotatorErrorCount":33,"isIPRotatorAvailable":false,"ipRotatorLastTimestamp":34,)"
+     R"("dnsResolutionFailCount":35,"lastDnsResolutionError":"e","lastDnsHostnameFailedToResolve":"h",)"
+     R"("lastDnsResolutionFailTimestamp":36,"isPostQuantumSecureConnection":true,)"
+     R"("pqsSessionStates":[{"isPQSActive":true,"timestamp":37}],"ips":["192.0.2.1",null],"peer2Ip":"192.0.2.3",)"
+     R"("dareSettings":{"dynamicIpUnit":"global-rotator"},"abTests":[{"test":"feature_rotator","variant":"b",)"
+     R"("analytics":true}],"usedTellunControlTransport":"tcp443","discoveredLinkMTU":1440,)"
+     R"("tunnelInterfaceName":"utun7"})",
+     {"firstConnectionDate",
+      "availableServerIps",
+      "vpnServer",
+      "connectSource",
+      "noNetEventLastTimestamp",
+      "lastConnectingAfterConnectOnDemandTimestamp",
+      "noNetCheckSuccessfulLastTimestamp",
+      "noNetTelemetry",
+      "bytesSent",
+      "bytesReceived",
+      "lastSelfHealTimestamp",
+      "isIPRotatorAvailable",
+      "ipRotatorLastTimestamp",
+      "lastDnsResolutionError",
+      "lastDnsHostnameFailedToResolve",
+      "lastDnsResolutionFailTimestamp",
+      "peer2Ip",
+      "usedTellunControlTransport",
+      "discoveredLinkMTU",
+      "tunnelInterfaceName"}},
+};
+
+} // namespace
+
+TEST(RecordTest, JsonComesBackAndOnlyOptionalKeysMayBeMissing) {
+    for (const auto& [again, text, optionalKeys] : records) {
+        EXPECT_EQ(again(text).value_or("refused"), text);
+        const coding::Json whole = *coding::parse(text);
+        for (const auto& [key, value] : whole.items()) {
+            coding::Json without = whole, null = whole, foreign = whole;
+            without.erase(key);
+            null[key] = nullptr;
+            foreign[key] = coding::Json::array({coding::Json::array()});
+            bool isOptional = optionalKeys.contains(key);
+            EXPECT_EQ(again(without.dump()).has_value(), isOptional) << key << " missing in " << text;
+            EXPECT_EQ(again(null.dump()).has_value(), isOptional) << key << " null in " << text;
+            EXPECT_FALSE(again(foreign.dump())) << key << " of another kind in " << text;
+        }
+    }
+}
+
+TEST(RecordTest, RulesOfTheirOwn) {
+    const struct {
+        platform::Result<std::string> (*again)(const std::string&);
+        std::string text, result;
+    } cases[] = {
+        {again<DARESettings>, R"({"rotateIP":true})", R"({"dynamicIpUnit":"location-rotator"})"},
+        {again<DARESettings>, R"({"rotateIP":true,"multihopUnit":"x"})", R"({"multihopUnit":"x"})"},
+        {again<DARESettings>, R"({"rotateIP":false})", "{}"},
+        {again<DARESettings>, R"({"rotateIP":1})", "refused"},
+        {again<DARESettings>, R"({"multihopUnit":""})", "refused"},
+        {again<VPNServerData>, R"({"serverAddress":"a","ipsAddress":[],"type":"none"})", "refused"},
+        {again<PauseVpnSettings>, R"({"pauseTimeInSeconds":-1})", "refused"},
+        {again<WebContentBlockerAccountRefResponse>, R"({"accountRef":"AP8"})", "refused"},
+        {again<KRABTest>, R"({"test":"test_12","variant":"a"})",
+         R"({"test":"test_12","variant":"a","analytics":true})"},
+        {again<KRABTest>,
+         R"({"test":"mtu_config_macos","variant":"a","analytics":true,"config":{"wireguard_mtu":1,"open_vpn_mtu":2}})",
+         R"({"test":"mtu_config_macos","variant":"a","analytics":true,"config":{"wireguard_mtu":1,"open_vpn_mtu":2}})"},
+        {again<KRABTest>, R"({"test":"mtu_config_macos","variant":"a","config":{"wireguard":1}})",
+         R"({"test":"mtu_config_macos","variant":"a","analytics":true})"},
+        {again<VPNNoNetTelemetry>, R"({"records":[],"latencySamplesMs":[1],"roundCount":null})",
+         coding::toJson(VPNNoNetTelemetry())},
+        {again<VPNNoNetTelemetry>, R"({"latencySamplesMs":["1"]})", "refused"},
+        {again<VPNNoNetTelemetry>, R"({"records":[{}]})", "refused"},
+    };
+    for (const auto& [again, text, result] : cases) EXPECT_EQ(again(text).value_or("refused"), result) << text;
+}
