@@ -54,8 +54,8 @@ private:
             return static_cast<std::int64_t>(v);
         else if constexpr (std::is_floating_point_v<V>)
             return static_cast<double>(v);
-        else if constexpr (std::is_convertible_v<T, std::string>)
-            return std::string(std::forward<T>(v));
+        else if constexpr (!std::is_same_v<V, std::string> && std::is_convertible_v<T, std::string_view>)
+            return std::string(std::string_view(v));
         else
             return V(std::forward<T>(v));
     }
