@@ -1,0 +1,3 @@
+#pragma once
+
+#include "PacketTunnel_Tellun/network/NetworkUtilities.h"
