@@ -44,7 +44,7 @@ std::string textOf(const Json& json, Style style) {
     return json.dump(style == Style::pretty ? 2 : -1, ' ', false, Json::error_handler_t::replace);
 }
 
-Result<Json> parse(std::string_view text) {
+Result<Json> parse(std::string_view text, Rest rest) {
     // Nesting is checked first, on the text: the parser itself keeps its state on the heap, but what reads
     // and destroys the document recurses.
     int depth = 0;
@@ -59,7 +59,7 @@ Result<Json> parse(std::string_view text) {
         } else if (c == '{' || c == '[') {
             if (++depth > 500) return fail(decodingError(Kind::dataCorrupted, {}, "nested too deeply"));
         } else if (c == '}' || c == ']') {
-            --depth;
+            if (--depth == 0 && rest == Rest::ignored) text = text.substr(0, i + 1);
         }
     }
     try {

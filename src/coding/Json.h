@@ -65,15 +65,17 @@ enum class Style { compact, pretty };
 
 /// Text of a JSON value. Bytes that are no UTF-8 are replaced, never refused.
 std::string textOf(const Json& json, Style style = Style::compact);
-Result<Json> parse(std::string_view text);
+/// What follows an object or array in the text.
+enum class Rest { refused, ignored };
+Result<Json> parse(std::string_view text, Rest rest = Rest::refused);
 
 template <class T>
 std::string toJson(const T& value, Style style = Style::compact) {
     return textOf(encode(value), style);
 }
 template <class T>
-Result<T> fromJson(std::string_view text) {
-    Result<Json> json = parse(text);
+Result<T> fromJson(std::string_view text, Rest rest = Rest::refused) {
+    Result<Json> json = parse(text, rest);
     if (!json) return platform::fail(json.error());
     return decode<T>(*json);
 }

@@ -105,6 +105,8 @@ TEST(JsonTest, MalformedInputFailsAtItsPlace) {
         EXPECT_NE(record.error().as<DecodingError>(), nullptr);
     }
     EXPECT_FALSE(parse("{"));
+    EXPECT_FALSE(parse("{} {"));
+    EXPECT_EQ(textOf(*parse(R"({"a":"}"} {)", Rest::ignored)), R"({"a":"}"})");
     EXPECT_FALSE(parse(std::string(1'000'000, '[')));
 }
 

@@ -129,6 +129,13 @@ void Message::setOptUDPSize(std::uint16_t size) {
     Additional.push_back(OPT{{"", size, 0}});
 }
 
+std::string lowerCased(std::string_view name) {
+    std::string lower(name);
+    for (char& c : lower)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return lower;
+}
+
 Message NewResponse(const Message& request) {
     Message response;
     response.Identifier = request.Identifier;

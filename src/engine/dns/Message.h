@@ -52,6 +52,9 @@ struct Message : MessageHeader {
     void setOptUDPSize(std::uint16_t size);
 };
 
+/// The name as the codec writes it. Only ASCII letters have a case in DNS: other bytes tell names apart.
+std::string lowerCased(std::string_view name);
+
 /// An answer to `request` without records: its identifier, operation code and first question, and for a
 /// standard query its wishes.
 Message NewResponse(const Message& request);

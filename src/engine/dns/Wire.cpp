@@ -1,5 +1,7 @@
 #include "engine/dns/Wire.h"
 
+#include "engine/dns/Message.h"
+
 namespace engine::dns {
 
 namespace {
@@ -32,10 +34,7 @@ std::string WireReader::unpackName() {
 }
 
 void WireWriter::packName(std::string_view name) {
-    std::string lower(name);
-    // Only ASCII letters have a case in DNS: other bytes tell names apart.
-    for (char& c : lower)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    const std::string lower = lowerCased(name);
     if (lower.empty()) {
         need(1, "buffer overflow while packing name");
         write(std::uint8_t{0});
