@@ -95,9 +95,21 @@ std::string textOf(in_addr address) {
     return ::inet_ntop(AF_INET, &address, buffer, sizeof buffer);
 }
 
+Result<in_addr> resolveHost(const std::string& host) {
+    if (auto literal = parseIPv4(host)) return *literal;
+    addrinfo hints{};
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    addrinfo* found = nullptr;
+    if (int status = ::getaddrinfo(host.c_str(), nullptr, &hints, &found); status != 0)
+        return fail("resolve " + host, Error("resolver", status, ::gai_strerror(status)));
+    in_addr address = reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
+    ::freeaddrinfo(found);
+    return address;
+}
+
 Result<sockaddr_in> resolve(const std::string& hostAndPort) {
     std::size_t colon = hostAndPort.rfind(':');
-    std::string host = hostAndPort.substr(0, colon);
     std::uint16_t port = 0;
     if (colon != hostAndPort.npos) {
         const char* end = hostAndPort.data() + hostAndPort.size();
@@ -106,21 +118,12 @@ Result<sockaddr_in> resolve(const std::string& hostAndPort) {
     }
     if (colon == hostAndPort.npos) return fail("\"" + hostAndPort + "\" is no host with a port");
 
+    auto host = resolveHost(hostAndPort.substr(0, colon));
+    if (!host) return fail(host.error());
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
-    if (auto literal = parseIPv4(host)) {
-        address.sin_addr = *literal;
-        return address;
-    }
-    addrinfo hints{};
-    hints.ai_family = AF_INET;
-    hints.ai_socktype = SOCK_STREAM;
-    addrinfo* found = nullptr;
-    if (int status = ::getaddrinfo(host.c_str(), nullptr, &hints, &found); status != 0)
-        return fail("resolve " + host, Error("resolver", status, ::gai_strerror(status)));
-    address.sin_addr = reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
-    ::freeaddrinfo(found);
+    address.sin_addr = *host;
     return address;
 }
 

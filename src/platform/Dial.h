@@ -31,8 +31,10 @@ Result<std::size_t> receive(const Descriptor& socket, std::span<std::uint8_t> bu
 /// Sends all of `data`: one datagram, or a piece of a stream. Blocks while the socket has no room.
 Result<> send(const Descriptor& socket, ByteView data, const Context& context);
 
-/// The address of "host:port": a literal as it stands, a name's first IPv4 address. Blocks for as long as the
-/// system's resolver does.
+/// The address of a host: a literal as it stands, a name's first IPv4 address. Blocks for as long as the system's
+/// resolver does.
+Result<in_addr> resolveHost(const std::string& host);
+/// The same for "host:port".
 Result<sockaddr_in> resolve(const std::string& hostAndPort);
 
 /// A literal IPv4 address; nothing for anything else, names included.

@@ -11,12 +11,14 @@ enum class InterfaceType { other, wifi, cellular, wiredEthernet, loopback };
 /// "wifi": the name of the value.
 std::string_view nameOf(InterfaceType);
 
-/// How the machine reaches the internet beside any tunnel.
+/// How the machine reaches the internet beside any tunnel. Paths are equal when nothing of that has changed.
 struct NetworkPath {
     enum class Status { satisfied, unsatisfied };
     struct Interface {
         std::string name;
         InterfaceType type = InterfaceType::other;
+        std::vector<std::string> addresses;
+        std::vector<std::string> routers; // to the internet
         friend bool operator==(const Interface&, const Interface&) = default;
     };
 

@@ -1,0 +1,103 @@
+#include "PacketTunnel_Tellun/network/NetworkMonitor.h"
+
+#include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/network/NetworkInfo.h"
+#include "platform/network/PathMonitor.h"
+
+#include <fmt/format.h>
+#include <mutex>
+
+namespace kestovane {
+
+using platform::PathMonitor;
+
+namespace {
+
+void log(std::string message, DiagLogFlag flag = DiagLogFlag::info, CallSite site = std::source_location::current()) {
+    DiagLog::shared()->logTunnelEvent(std::move(message), flag, {}, site);
+}
+
+} // namespace
+
+struct NetworkMonitor::State {
+    State(std::shared_ptr<TunnelPreferences> preferences, bool ignoresOtherInterfaceChanges)
+        : tunnelPreferences(std::move(preferences)), history(ignoresOtherInterfaceChanges) {}
+
+    const std::shared_ptr<TunnelPreferences> tunnelPreferences;
+
+    // Held for a whole update, so that `stop` falls before or after it; recursive, as the delegate may stop.
+    mutable std::recursive_mutex mutex;
+    std::weak_ptr<NetworkMonitorDelegate> delegate;
+    NetworkHistory history;
+    unsigned run = 0; // tells an update that was late for a stop
+    std::unique_ptr<PathMonitor> monitor;
+
+    platform::Queue queue{"net.monitor.queue"};
+
+    void processPathUpdate(const platform::NetworkPath& path) {
+        const NetworkInfo next(path);
+        const NetworkHistory::Change change = history.add(next);
+        tell(&NetworkMonitorDelegate::handleNetworkPathUpdate);
+        if (change.isLost) {
+            log("🔴 Network connectivity lost");
+            tell(&NetworkMonitorDelegate::handleNetworkLost);
+        }
+        if (change.isRestored) {
+            log("🟢 Network connectivity restored");
+            tell(&NetworkMonitorDelegate::handleNetworkRestored);
+        }
+        if (change.replaced) {
+            log("🔄 Real network change detected");
+            if (change.replaced->interfaceType && next.interfaceType)
+                log(fmt::format("Interface change: {} -> {}", nameOf(*change.replaced->interfaceType),
+                                nameOf(*next.interfaceType)));
+            tell(&NetworkMonitorDelegate::handleNetworkChange);
+        }
+    }
+
+    void tell(void (NetworkMonitorDelegate::*what)()) {
+        if (auto existing = delegate.lock()) (*existing.*what)();
+    }
+};
+
+NetworkMonitor::NetworkMonitor(std::shared_ptr<TunnelPreferences> tunnelPreferences, bool ignoresOtherInterfaceChanges)
+    : state_(std::make_shared<State>(std::move(tunnelPreferences), ignoresOtherInterfaceChanges)) {
+    start();
+}
+
+NetworkMonitor::~NetworkMonitor() { stop(); }
+
+void NetworkMonitor::setDelegate(std::weak_ptr<NetworkMonitorDelegate> delegate) {
+    std::lock_guard guard(state_->mutex);
+    state_->delegate = std::move(delegate);
+}
+
+void NetworkMonitor::start() {
+    std::lock_guard guard(state_->mutex);
+    if (state_->monitor) return;
+    auto monitor = PathMonitor::start(
+        state_->queue, [weak = std::weak_ptr(state_), run = ++state_->run](const platform::NetworkPath& path) {
+            auto state = weak.lock();
+            if (!state) return;
+            std::lock_guard guard(state->mutex);
+            if (state->monitor && state->run == run) state->processPathUpdate(path);
+        });
+    if (!monitor) return log("Network monitoring failed: " + monitor.error().text(), DiagLogFlag::error);
+    state_->monitor = std::move(*monitor);
+    log("Network monitoring started");
+}
+
+void NetworkMonitor::stop() {
+    std::lock_guard guard(state_->mutex);
+    if (!state_->monitor) return;
+    state_->monitor.reset();
+    state_->history.reset();
+    log("Network monitoring stopped");
+}
+
+std::optional<platform::NetworkPath> NetworkMonitor::currentPath() const {
+    std::lock_guard guard(state_->mutex);
+    return state_->monitor ? std::optional(state_->monitor->currentPath()) : std::nullopt;
+}
+
+} // namespace kestovane

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "platform/Error.h"
+
+#include <cstdint>
+
+namespace platform {
+
+/// Makes a socket send and receive through one interface only, whatever the routes say. Fails when the socket is
+/// not of this address family. The index 0 binds it to none.
+Result<> bindToInterface(int descriptor, int family, std::uint32_t index);
+
+} // namespace platform

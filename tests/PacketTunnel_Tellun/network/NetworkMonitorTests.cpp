@@ -1,0 +1,138 @@
+#include "AsyncVanto/Atomic.h"
+#include "PacketTunnel_Tellun/network/NetworkInfo.h"
+#include "PacketTunnel_Tellun/network/NetworkMonitor.h"
+#include "platform/Channel.h"
+#include "rig/Network.h"
+
+#include <gtest/gtest.h>
+#include <sstream>
+
+namespace kestovane {
+
+using namespace std::chrono_literals;
+using platform::NetworkPath;
+
+namespace {
+
+/// "wlan0+eth0": the interfaces of a path, the one in use first; "-" for no network, "-wlan0" for one that does not
+/// reach it.
+NetworkPath path(std::string text) {
+    NetworkPath path{.status = NetworkPath::Status::satisfied};
+    if (text.starts_with('-')) {
+        path.status = NetworkPath::Status::unsatisfied;
+        text.erase(0, 1);
+    }
+    std::istringstream names(text);
+    for (std::string name; std::getline(names, name, '+');)
+        path.availableInterfaces.push_back({name, name.starts_with("wlan")   ? platform::InterfaceType::wifi
+                                                  : name.starts_with("wwan") ? platform::InterfaceType::cellular
+                                                  : name.starts_with("eth")  ? platform::InterfaceType::wiredEthernet
+                                                                             : platform::InterfaceType::other});
+    return path;
+}
+
+TEST(NetworkHistory, TellsChangesFromUpdates) {
+    struct {
+        std::string steps; // each a path, and after a colon what it means: lost, restored, changed
+        bool ignoresOtherInterfaceChanges = false;
+    } cases[] = {
+        {"wlan0 wlan0 -:lost wlan0:restored"},
+        {"wlan0 eth0:changed eth0+wlan0 wlan0+eth0:changed"},
+        {"wlan0 wlan1:changed -:lost wlan0:restored,changed"},
+        {"wwan0 wwan1:changed"},
+        {"- wlan0:restored,changed"},
+        {"- - -wlan0 wlan0:restored"},
+        {"wlan0 tun9:changed wlan0:changed"},
+        {"wlan0 tun9 wlan0 tun9 eth0:changed", true},
+    };
+    for (const auto& [steps, ignores] : cases) {
+        NetworkHistory history(ignores);
+        std::string seen;
+        std::istringstream words(steps);
+        for (std::string step; words >> step;) {
+            const std::string name = step.substr(0, step.find(':'));
+            auto change = history.add(NetworkInfo(path(name)));
+            std::string meaning = change.isLost ? ":lost" : change.isRestored ? ":restored" : "";
+            if (change.replaced) meaning += meaning.empty() ? ":changed" : ",changed";
+            seen += (seen.empty() ? "" : " ") + name + meaning;
+        }
+        EXPECT_EQ(seen, steps);
+    }
+}
+
+/// Collects the calls as text.
+struct Calls : NetworkMonitorDelegate {
+    void handleNetworkLost() override { add("lost"); }
+    void handleNetworkRestored() override { add("restored"); }
+    void handleNetworkPathUpdate() override { add("update"); }
+    void handleNetworkChange() override { add("change"); }
+
+    void add(const std::string& name) {
+        if (auto action = action_.swap(nullptr)) action();
+        names.tryPut(name);
+    }
+    std::string next(int count) {
+        std::string text;
+        auto limit = platform::Context().withTimeout(10s);
+        for (; count > 0; --count) text += names.take(limit).value_or("nothing") + " ";
+        return text;
+    }
+    void onNextCall(std::function<void()> action) { action_.setValue(std::move(action)); }
+
+    platform::Channel<std::string> names{100};
+
+private:
+    Atomic<std::function<void()>> action_;
+};
+
+struct Machine {
+    rig::Host host, home, mobile;
+    Machine() {
+        connect(host, "eth0", "10.1.0.2/24", home, "eth0", "10.1.0.1/24");
+        connect(host, "wwan0", "10.2.0.2/24", mobile, "eth0", "10.2.0.1/24");
+        host.ip("route add default via 10.1.0.1 metric 100");
+    }
+};
+
+TEST(NetworkMonitor, FollowsRealLinks) {
+    RIG_OR_SKIP();
+    Machine machine;
+    auto calls = std::make_shared<Calls>();
+    auto monitor = machine.host.run([&] {
+        auto monitor = std::make_unique<NetworkMonitor>();
+        monitor->setDelegate(calls);
+        return monitor;
+    });
+    // The first report may come before or after the delegate was set: start afresh.
+    machine.host.run([&] {
+        monitor->stop();
+        while (calls->names.tryTake()) continue;
+        monitor->start();
+    });
+    EXPECT_EQ(calls->next(1), "update ");
+
+    // Whatever else is reported shows up in the next line's calls.
+    auto after = [&](const rig::Host& host, const std::string& command, int count) {
+        int status = 0;
+        std::string output = host.shell(command, &status);
+        EXPECT_EQ(status, 0) << output;
+        return calls->next(count);
+    };
+    EXPECT_EQ(after(machine.home, "ip link set eth0 down", 2), "update lost ") << "unplugged";
+    EXPECT_EQ(after(machine.home, "ip link set eth0 up", 2), "update restored ") << "plugged in again";
+    EXPECT_EQ(after(machine.host, "ip addr add 10.1.0.3/24 dev eth0", 1), "update ") << "a new address";
+    EXPECT_EQ(after(machine.host, "ip route del default && ip route add default via 10.1.0.9 metric 100", 1),
+              "update ");
+    machine.host.ip("link add other0 type veth peer name other1");
+    machine.host.ip("addr add 10.3.0.1/24 dev other0");
+    machine.host.ip("link set other0 up");
+    EXPECT_EQ(after(machine.host, "ip route add default via 10.2.0.1 metric 50", 2), "update change ")
+        << "another interface in use";
+    calls->onNextCall([&] { monitor.reset(); });
+    EXPECT_EQ(after(machine.host, "ip link del wwan0", 2), "update change ") << "an update runs to its end";
+    EXPECT_FALSE(monitor);
+}
+
+} // namespace
+
+} // namespace kestovane
