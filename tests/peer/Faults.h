@@ -2,9 +2,7 @@
 // Everything that a server can be told to do wrong, for all of its services.
 
 #include "coding/Enum.h"
-#include "platform/Error.h"
 
-#include <mutex>
 #include <optional>
 #include <string>
 
@@ -41,25 +39,6 @@ struct Faults {
     CODING_RECORD(Faults, silentHandshake, classicalOnly, certificates, silent, delayMilliseconds, status, body, length,
                   contentEncoding, cutBody, withoutHash, withoutSignature, unpaddedHash, alteredBody, wrongSignature,
                   shortCurveKey, shortCipherText)
-};
-
-/// The faults in force; they may change while requests run.
-class FaultBox {
-public:
-    Faults get() const {
-        std::lock_guard guard(mutex_);
-        return faults_;
-    }
-    void set(Faults faults) {
-        std::lock_guard guard(mutex_);
-        faults_ = std::move(faults);
-    }
-    /// Changes what a JSON object names: {"status": 500}; null takes a fault back.
-    platform::Result<> change(std::string_view json);
-
-private:
-    mutable std::mutex mutex_;
-    Faults faults_;
 };
 
 } // namespace peer

@@ -2,7 +2,7 @@
 // An HTTPS server on one address and port. What it answers is a Service's business; that every response is signed
 // and which faults it has is settled here.
 
-#include "peer/Faults.h"
+#include "peer/Adjustable.h"
 #include "peer/RequestLog.h"
 #include "peer/TlsStream.h"
 #include "platform/Task.h"
@@ -24,7 +24,7 @@ public:
         std::string address;
         std::uint16_t port = 0; // 0: any free one
         ServerIdentities& identities;
-        const FaultBox& faults;
+        const Adjustable<Faults>& faults;
         RequestLog& log;
         Service service;
     };

@@ -5,6 +5,7 @@
 #include "peer/authority/Authority.h"
 
 #include <map>
+#include <mutex>
 
 namespace peer {
 

@@ -59,7 +59,7 @@ protected:
     }
 
     peer::ServerIdentities identities{peer::buildAuthority(), hostname};
-    peer::FaultBox faults;
+    peer::Adjustable<peer::Faults> faults;
     peer::RequestLog log;
     peer::Service service = [](const Request&) { return peer::respond(200, "{}"); };
     std::unique_ptr<peer::HttpServer> server;

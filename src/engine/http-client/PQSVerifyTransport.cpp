@@ -1,0 +1,86 @@
+#include "engine/http-client/PQSVerifyTransport.h"
+
+#include "coding/Text.h"
+#include "engine/certificates/Chain.h"
+#include "engine/certificates/Verifier.h"
+#include "platform/Random.h"
+
+#include <openssl/sha.h>
+
+namespace engine::http_client {
+
+using platform::Bytes;
+using platform::fail;
+using platform::Result;
+
+namespace {
+
+const std::string hashHeader = "PQS-Hash";
+const std::string signatureHeader = "PQS-Signature";
+
+/// The leaf of the chain that the connection's certificates make up to the root.
+Result<certificates::Certificate> provenLeaf(const http::TlsState& tls, const certificates::Certificate& root,
+                                             platform::Date now) {
+    std::vector<certificates::Certificate> candidates;
+    for (const Bytes& der : tls.peerCertificates) // the ordinary ones are among them
+        if (auto read = certificates::ParseCert(der); read && read->MatchAlgorithm(certificates::mlDSA87))
+            candidates.push_back(std::move(*read));
+    if (candidates.size() < 2)
+        return fail("pqs verify: need at least 2 ml-dsa certs, got " + std::to_string(candidates.size()));
+    auto chain = certificates::BuildChain(tls.serverName, candidates);
+    if (!chain) return fail("pqs verify: build cert chain", chain.error());
+    if (chain->size() < 2) return fail("pqs verify: cert chain too short (" + std::to_string(chain->size()) + ")");
+    auto leaf = certificates::VerifyChain(root, std::move(*chain), now);
+    if (!leaf) return fail("pqs verify: chain verification failed", leaf.error());
+    return leaf;
+}
+
+Result<> check(const http::Response& response, const Bytes& nonce, const certificates::Certificate& root,
+               platform::Date now) {
+    std::string hashText = response.headers.get(hashHeader);
+    if (hashText.empty()) return fail("pqs verify: missing " + hashHeader + " response header");
+    std::optional<Bytes> hash = coding::fromBase64Url(hashText);
+    if (!hash) return fail("pqs verify: decode hash header: malformed Base64");
+    if (*hash != pqsHash(nonce, response.body)) return fail("pqs verify: response hash mismatch");
+
+    Result<certificates::Certificate> leaf = provenLeaf(response.tls, root, now);
+    if (!leaf) return fail(leaf.error());
+    Result<Bytes> key = leaf->GetPublicKeyRaw();
+    if (!key) return fail("pqs verify: get leaf public key", key.error());
+
+    std::string signatureText = response.headers.get(signatureHeader);
+    if (signatureText.empty()) return fail("pqs verify: missing " + signatureHeader + " header");
+    std::optional<Bytes> signature = coding::fromBase64Url(signatureText);
+    if (!signature) return fail("pqs verify: decode signature: malformed Base64");
+    if (auto valid = certificates::MLDSA87Scheme().Verify(*key, *hash, *signature); !valid)
+        return fail("pqs verify: signature verification failed", valid.error());
+    return {};
+}
+
+} // namespace
+
+Bytes pqsHash(platform::ByteView nonce, platform::ByteView body) {
+    Bytes input(nonce.begin(), nonce.end());
+    input.insert(input.end(), body.begin(), body.end());
+    Bytes hash(SHA256_DIGEST_LENGTH);
+    SHA256(input.data(), input.size(), hash.data());
+    return hash;
+}
+
+RequestHandler NewPQSVerifyTransport(RequestHandler next, certificates::Certificate pinnedRoot) {
+    return [next = std::move(next), root = std::move(pinnedRoot)](http::Request& request) -> Result<http::Response> {
+        Bytes nonce(32);
+        if (auto drawn = platform::fillRandom(nonce); !drawn) return fail("pqs verify: generate nonce", drawn.error());
+        request.headers.set(hashHeader, coding::base64Url(nonce));
+        Result<http::Response> response = next(request);
+        if (!response) {
+            bool inBody = response.error().as<http::BodyFailure>() != nullptr;
+            return inBody ? fail("pqs verify: read response body", response.error()) : fail(response.error());
+        }
+        if (auto accepted = check(*response, nonce, root, request.context.clock().date()); !accepted)
+            return fail(accepted.error());
+        return response;
+    };
+}
+
+} // namespace engine::http_client
