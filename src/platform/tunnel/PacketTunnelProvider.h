@@ -21,10 +21,14 @@ public:
     /// Applies the settings, or takes them all back when there are none: one request after the other, in the order
     /// of the calls. The completion runs on a thread of the host's.
     virtual void setTunnelNetworkSettings(std::optional<NetworkSettings> settings, Completion completion) = 0;
+    /// Empties the memory of the system's resolver. Routes and settings stay as they are.
+    virtual void flushDnsCache(Completion completion) = 0;
     virtual std::shared_ptr<UdpSession> createUDPSessionThroughTunnel(const std::string& host,
                                                                       const std::string& port) = 0;
     /// The tunnel is lost: the host stops it.
     virtual void cancelTunnelWithError(const std::optional<Error>& error) = 0;
+    /// Takes the tunnel's settings back and ends the process.
+    [[noreturn]] virtual void endProcess(int status) = 0;
 };
 
 class PacketTunnelProvider {
