@@ -16,7 +16,11 @@ Bundle executable() {
     return {"com.kestovane.vpn.direct.PacketTunnel-Tellun",
             program,
             program.parent_path().parent_path() / "share" / "tellun",
-            {{"CFBundleName", "PacketTunnel-Tellun"}, {"CFBundleShortVersionString", "1.0"}, {"CFBundleVersion", "1"}}};
+            {{"CFBundleDisplayName", "Kestovane"},
+             {"CFBundleName", "PacketTunnel-Tellun"},
+             {"CFBundleShortVersionString", "1.0"},
+             {"CFBundleVersion", "1"}},
+            {}};
 }
 
 std::optional<Bundle>& mainBundle() {

@@ -15,6 +15,7 @@ struct Bundle {
     std::filesystem::path path;
     std::filesystem::path resources;
     std::map<std::string, std::string> info;
+    std::map<std::string, std::string> localizedInfo; // in the user's language
 
     friend bool operator==(const Bundle&, const Bundle&) = default;
 

@@ -20,6 +20,20 @@ struct Deployment {
     std::string productionDomainSuffix = ".prod.tellun.example";
     std::string dedicatedIpDomainSuffix = ".dip.tellun.example";
 
+    /// What the system asks for names while the tunnel is up: as it is, or with advertisements and malware blocked.
+    std::vector<std::string> dnsServers = {"192.0.2.10", "192.0.2.11"};
+    std::vector<std::string> valLorinDnsServers = {"192.0.2.20", "192.0.2.21", "192.0.2.22"};
+    std::string dnsOverHttpsUrl = "https://192.0.2.30/dns-query"; // anybody's, outside the tunnel
+
+    /// The service that reroutes the traffic, as it is reached through the tunnel.
+    std::string dareServiceIp = "10.14.0.1";
+
+    /// The self-healing service. It is also a second peer of WireGuard connections: its key, and its address there.
+    std::string selfHealHost = "heal.tellun.example";
+    std::string selfHealAddress = "192.0.2.40";
+    std::string wgPeer2PubKey = "AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA=";
+    std::string wgPeer2ApiIP = "10.14.0.3";
+
     /// Host and port of each; one TCP connection to any of them through the tunnel proves that it works.
     std::vector<std::string> networkCheckTargets = {"192.0.2.1:53", "api.tellun.example:443", "www.tellun.example:443"};
 

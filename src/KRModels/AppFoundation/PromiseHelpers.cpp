@@ -1,0 +1,21 @@
+#include "KRModels/AppFoundation/PromiseHelpers.h"
+
+namespace kestovane {
+
+using platform::Notification;
+
+const platform::Error PromiseError::timeout{"timeout"};
+const platform::Error PromiseError::invalidResult{"invalid result"};
+
+platform::Promise<Notification> observe(platform::NotificationCenter& center, const std::string& once,
+                                        std::function<bool(const Notification&)> object) {
+    platform::Promise<Notification> next;
+    auto observer = std::make_shared<platform::NotificationCenter::Observer>(
+        center.observe(once, [next, object = std::move(object)](const Notification& notification) {
+            if (!object || object(notification)) next.resolve(notification);
+        }));
+    next.then([observer](const auto&) { observer->reset(); });
+    return next;
+}
+
+} // namespace kestovane
