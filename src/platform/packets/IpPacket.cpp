@@ -83,11 +83,13 @@ std::uint64_t pseudoHeaderSum(const std::uint8_t* packet, std::uint8_t protocol,
     return addToSum(addToSum(0, addresses), rest);
 }
 
-void writeIPv4Checksum(std::uint8_t* packet) {
-    put16(packet + 10, 0);
-    const auto checksum = static_cast<std::uint16_t>(~foldSum(addToSum(0, {packet, ipv4HeaderSize(packet)})));
-    std::memcpy(packet + 10, &checksum, 2);
+void writeChecksum(std::span<std::uint8_t> bytes, std::size_t offset) {
+    put16(&bytes[offset], 0);
+    const auto checksum = static_cast<std::uint16_t>(~foldSum(addToSum(0, bytes)));
+    std::memcpy(&bytes[offset], &checksum, 2);
 }
+
+void writeIPv4Checksum(std::uint8_t* packet) { writeChecksum({packet, ipv4HeaderSize(packet)}, 10); }
 
 void writeTransportChecksum(std::span<std::uint8_t> packet, std::size_t transport, std::uint8_t protocol) {
     const auto segment = packet.subspan(transport);

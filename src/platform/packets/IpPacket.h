@@ -40,6 +40,9 @@ std::uint16_t foldSum(std::uint64_t sum);
 /// offset of their header, and `size` counts from there.
 std::uint64_t pseudoHeaderSum(const std::uint8_t* packet, std::uint8_t protocol, std::size_t size);
 
+/// Sets the checksum, at `offset`, of bytes that are summed by themselves, such as an ICMP message.
+void writeChecksum(std::span<std::uint8_t> bytes, std::size_t offset);
+
 /// Sets the checksum of an IPv4 header.
 void writeIPv4Checksum(std::uint8_t* packet);
 

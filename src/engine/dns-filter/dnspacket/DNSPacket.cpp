@@ -1,7 +1,7 @@
 #include "engine/dns-filter/dnspacket/DNSPacket.h"
 
 #include "coding/ByteWriter.h"
-#include "coding/InternetChecksum.h"
+#include "platform/packets/IpPacket.h"
 
 #include <array>
 #include <functional>
@@ -9,7 +9,6 @@
 namespace engine::dnspacket {
 
 using coding::ByteWriter;
-using coding::InternetChecksum;
 using platform::Bytes;
 using platform::ByteView;
 using platform::fail;
@@ -17,16 +16,12 @@ using platform::Result;
 
 namespace {
 
-constexpr std::uint8_t udp = 17;
+constexpr std::uint8_t udp = platform::IpPacket::udp;
 constexpr std::uint8_t timeToLive = 64;
 constexpr std::size_t ipv4HeaderLength = 20;
 constexpr std::size_t ipv6HeaderLength = 40;
 constexpr std::size_t udpHeaderLength = 8;
 constexpr std::uint16_t dnsPort = 53;
-
-std::uint16_t wordAt(ByteView bytes, std::size_t position) {
-    return static_cast<std::uint16_t>(bytes[position] << 8 | bytes[position + 1]);
-}
 
 /// Length 0 marks a packet that is of no use.
 struct IPHeaderValues {
@@ -107,7 +102,6 @@ void putResponseHeaderIPv4(ByteWriter& writer, const Addresses<4>& request, std:
     writer.write(std::uint16_t{0});
     writer.write(request.destination);
     writer.write(request.source);
-    writer.rewrite(10, InternetChecksum().add(writer.written()).value());
 }
 
 void putResponseHeaderIPv6(ByteWriter& writer, const Addresses<16>& request, std::size_t contentLength) {
@@ -124,7 +118,7 @@ void putResponseHeaderIPv6(ByteWriter& writer, const Addresses<16>& request, std
 std::ptrdiff_t IndexDNSMessage(ByteView packet) {
     const IPHeaderValues ip = ipHeaderValues(packet);
     if (ip.length == 0 || ip.protocol != udp || packet.size() - ip.length < udpHeaderLength) return -1;
-    if (wordAt(packet, ip.length + 2) != dnsPort) return -1;
+    if (platform::get16(&packet[ip.length + 2]) != dnsPort) return -1;
     return static_cast<std::ptrdiff_t>(ip.length + udpHeaderLength);
 }
 
@@ -143,7 +137,8 @@ Result<std::span<std::uint8_t>> ResponseTo(std::span<std::uint8_t> dst, ByteView
         return fail("invalid dst: invalid overlap with input");
 
     // Everything is taken from the request before its place is written.
-    const std::uint16_t senderPort = wordAt(request, ip.length), ownPort = wordAt(request, ip.length + 2);
+    const std::uint16_t senderPort = platform::get16(&request[ip.length]);
+    const std::uint16_t ownPort = platform::get16(&request[ip.length + 2]);
     ByteWriter writer(dst);
     if (isIPv4)
         putResponseHeaderIPv4(writer, Addresses<4>(request, 12), udpLength);
@@ -153,13 +148,8 @@ Result<std::span<std::uint8_t>> ResponseTo(std::span<std::uint8_t> dst, ByteView
         writer.write(static_cast<std::uint16_t>(word));
     writer.write(payload);
 
-    // The addresses, the length and the protocol count too.
-    const std::uint16_t checksum = InternetChecksum()
-                                       .add(ByteView(dst).subspan(isIPv4 ? 12 : 8))
-                                       .add(static_cast<std::uint16_t>(udpLength))
-                                       .add(std::uint16_t{udp})
-                                       .value();
-    writer.rewrite(ipLength + 6, checksum == 0 ? std::uint16_t{0xFFFF} : checksum);
+    if (isIPv4) platform::writeIPv4Checksum(dst.data());
+    platform::writeTransportChecksum(dst, ipLength, udp);
     return dst;
 }
 

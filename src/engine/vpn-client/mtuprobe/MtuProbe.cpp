@@ -1,10 +1,10 @@
 #include "engine/vpn-client/mtuprobe/MtuProbe.h"
 
-#include "coding/InternetChecksum.h"
 #include "coding/Text.h"
 #include "engine/log/Logger.h"
 #include "platform/Bytes.h"
 #include "platform/Descriptor.h"
+#include "platform/packets/IpPacket.h"
 
 #include <arpa/inet.h>
 #include <array>
@@ -44,9 +44,7 @@ Bytes echoRequest(std::uint16_t sequence, std::size_t dataLength, const RunId& r
     message[6] = static_cast<std::uint8_t>(sequence >> 8);
     message[7] = static_cast<std::uint8_t>(sequence);
     std::copy(run.begin(), run.end(), message.begin() + 8);
-    const std::uint16_t sum = coding::InternetChecksum().add(message).value();
-    message[2] = static_cast<std::uint8_t>(sum >> 8);
-    message[3] = static_cast<std::uint8_t>(sum);
+    platform::writeChecksum(message, 2);
     return message;
 }
 

@@ -1,16 +1,16 @@
 #include "engine/dns-filter/dnspacket/DNSPacket.h"
 
 #include "Hex.h"
-#include "coding/InternetChecksum.h"
+#include "platform/packets/IpPacket.h"
 
 #include <gtest/gtest.h>
 
 namespace engine::dnspacket {
 namespace {
 
-using coding::InternetChecksum;
 using platform::Bytes;
 using platform::ByteView;
+using platform::IpPacket;
 
 const std::string ipv4 = "45 00 001C 0001 0000 40 11 0000 0A000001 0A000002";
 const std::string ipv4WithOptions = "46 00 0020 0001 0000 40 11 0000 0A000001 0A000002 01010101";
@@ -51,8 +51,7 @@ TEST(DNSPacketTest, FramesTheAnswer) {
         ASSERT_EQ(answer.size(), 33u);
         EXPECT_EQ(coding::hex(ByteView(answer).first(10)), "45000021000040004011");
         EXPECT_EQ(coding::hex(ByteView(answer).subspan(12, 14)), "0a0000020a0000010035c001000d");
-        EXPECT_EQ(InternetChecksum().add(ByteView(answer).first(20)).value(), 0);
-        EXPECT_EQ(InternetChecksum().add(ByteView(answer).subspan(12)).add(17).add(13).value(), 0);
+        EXPECT_TRUE(hasRightChecksums(answer, IpPacket::parse(answer).value()));
     }
     const Bytes answer = ResponseTo(hex(ipv6("00", "1100 000000000000") + udp), payload).value();
     ASSERT_EQ(answer.size(), 53u);
@@ -60,7 +59,7 @@ TEST(DNSPacketTest, FramesTheAnswer) {
     EXPECT_EQ(answer[23], 2);
     EXPECT_EQ(answer[39], 1);
     EXPECT_EQ(coding::hex(ByteView(answer).last(5)), "0102030405");
-    EXPECT_EQ(InternetChecksum().add(ByteView(answer).subspan(8)).add(17).add(13).value(), 0);
+    EXPECT_TRUE(hasRightChecksums(answer, IpPacket::parse(answer).value()));
 
     // A sum of 0 would mean "no checksum".
     EXPECT_EQ(
