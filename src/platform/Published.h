@@ -25,6 +25,13 @@ public:
         current_.swap(next);
         return next;
     }
+    /// Only when `expected` is current; says whether it was.
+    bool replace(const std::shared_ptr<T>& expected, std::shared_ptr<T> next) {
+        std::lock_guard guard(mutex_);
+        if (current_ != expected) return false;
+        current_.swap(next);
+        return true;
+    }
 
 private:
     mutable std::mutex mutex_;
