@@ -29,7 +29,7 @@ std::uint16_t randomIdentifier() {
 
 platform::Result<> setOption(const Descriptor& socket, int option, int value) {
     if (::setsockopt(socket.get(), IPPROTO_IP, option, &value, sizeof value) == 0) return {};
-    return fail(errorOf(PingError::socketOptionsSetError, "err: " + std::to_string(errno)));
+    return fail(PingError::with(PingError::socketOptionsSetError, "err: " + std::to_string(errno)));
 }
 
 } // namespace
@@ -59,7 +59,7 @@ void AsyncPinger::start() {
     });
 }
 
-void AsyncPinger::cancel() { result_.reject(errorOf(PingError::canceled)); }
+void AsyncPinger::cancel() { result_.reject(PingError::canceled); }
 
 void AsyncPinger::sendNextPingIfNeeded() {
     if (hasEnded()) return;
@@ -109,9 +109,7 @@ platform::Result<> AsyncPinger::trySendPing() {
 
 platform::Result<Descriptor> AsyncPinger::createSocket() const {
     auto socket = platform::openIcmpSocket();
-    if (!socket)
-        return fail(Error::with(PingError::socketCreationFailed, "socketCreationFailed: " + socket.error().text(),
-                                {socket.error()}));
+    if (!socket) return fail(PingError::with(PingError::socketCreationFailed, "error: " + socket.error().text()));
     if (config_.timeToLive)
         if (auto set = setOption(*socket, IP_TTL, static_cast<int>(*config_.timeToLive)); !set)
             return fail(set.error());
@@ -121,7 +119,8 @@ platform::Result<Descriptor> AsyncPinger::createSocket() const {
         if (auto bound = platform::bindToInterface(socket->get(), AF_INET,
                                                    ::if_nametoindex(config_.socketBindToInterface->c_str()));
             !bound)
-            return fail(errorOf(PingError::socketOptionsSetError, "err: " + std::to_string(bound.error().code())));
+            return fail(
+                PingError::with(PingError::socketOptionsSetError, "err: " + std::to_string(bound.error().code())));
     return socket;
 }
 
@@ -130,10 +129,10 @@ platform::Result<> AsyncPinger::sendRequest(ByteView request) const {
     ssize_t sent = ::sendto(socket_.get(), request.data(), request.size(), MSG_NOSIGNAL,
                             reinterpret_cast<const sockaddr*>(&address), sizeof address);
     if (sent == static_cast<ssize_t>(request.size())) return {};
-    if (sent >= 0) return fail(errorOf(PingError::unknownRequestError));
+    if (sent >= 0) return fail(PingError::unknownRequestError);
     // No room in the socket's buffer: it would only be worse later.
-    if (errno == EAGAIN) return fail(errorOf(PingError::requestTimeout));
-    return fail(errorOf(PingError::requestError, std::strerror(errno)));
+    if (errno == EAGAIN) return fail(PingError::requestTimeout);
+    return fail(PingError::with(PingError::requestError, std::strerror(errno)));
 }
 
 void AsyncPinger::receive() {
@@ -156,7 +155,7 @@ void AsyncPinger::handleResponse(ByteView packet) {
 
 void AsyncPinger::handleTimeout() {
     if (hasEnded()) return;
-    closeAttempt(errorOf(PingError::responseTimeout));
+    closeAttempt(PingError::responseTimeout);
     erroredIndices_.insert(sequenceIndex_++);
     sendNextPingIfNeeded();
 }

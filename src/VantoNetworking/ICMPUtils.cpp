@@ -23,12 +23,13 @@ constexpr std::size_t headerSize = 24; // with the fingerprint
 constexpr std::size_t smallestIPHeader = sizeof(IPHeader);
 constexpr std::int64_t largestMessage = 65535 - smallestIPHeader;
 
-std::unexpected<platform::Error> mismatch(PingError error, unsigned received, std::string_view other, unsigned value) {
-    return fail(errorOf(error, "received: " + std::to_string(received) + ", " + std::string(other) + ": " +
-                                   std::to_string(value)));
+std::unexpected<platform::Error> mismatch(const platform::Error& kind, unsigned received, std::string_view other,
+                                          unsigned value) {
+    return fail(PingError::with(kind, "received: " + std::to_string(received) + ", " + std::string(other) + ": " +
+                                          std::to_string(value)));
 }
-std::unexpected<platform::Error> unexpectedValue(PingError error, std::size_t received) {
-    return fail(errorOf(error, "received: " + std::to_string(received)));
+std::unexpected<platform::Error> unexpectedValue(const platform::Error& kind, std::size_t received) {
+    return fail(PingError::with(kind, "received: " + std::to_string(received)));
 }
 
 std::uint16_t storedChecksum(ByteView message) {
@@ -40,10 +41,10 @@ std::uint16_t storedChecksum(ByteView message) {
 } // namespace
 
 Result<std::uint16_t> computeChecksum(ByteView message) {
-    if (message.size() % 2 != 0) return fail(errorOf(PingError::unexpectedPayloadLength));
+    if (message.size() % 2 != 0) return fail(PingError::unexpectedPayloadLength);
     std::uint16_t sum = platform::foldSum(
         platform::addToSum(platform::addToSum(0, message.first(checksumAt)), message.subspan(identifierAt)));
-    if (sum == 0xFFFF) return fail(errorOf(PingError::checksumOutOfBounds));
+    if (sum == 0xFFFF) return fail(PingError::checksumOutOfBounds);
     return static_cast<std::uint16_t>(~sum);
 }
 
@@ -51,7 +52,7 @@ Result<Bytes> makeEchoRequest(std::uint16_t identifier, std::uint16_t sequenceIn
                               std::int64_t payloadSize) {
     const auto ownPayload = static_cast<std::int64_t>(fingerprint.bytes.size());
     if (payloadSize > largestMessage - static_cast<std::int64_t>(fingerprintAt))
-        return fail(errorOf(PingError::unexpectedPayloadLength));
+        return fail(PingError::unexpectedPayloadLength);
     const std::int64_t additional = payloadSize > ownPayload ? payloadSize - ownPayload : 0;
     Bytes message(headerSize + static_cast<std::size_t>(additional));
     message[0] = echoRequest;
@@ -59,7 +60,7 @@ Result<Bytes> makeEchoRequest(std::uint16_t identifier, std::uint16_t sequenceIn
     platform::put16(&message[sequenceAt], sequenceIndex);
     std::copy(fingerprint.bytes.begin(), fingerprint.bytes.end(), message.begin() + fingerprintAt);
     if (auto filled = platform::fillRandom(std::span(message).subspan(headerSize)); !filled)
-        return fail(platform::Error::with(PingError::packageCreationFailed, "packageCreationFailed", {filled.error()}));
+        return fail(PingError::with(PingError::packageCreationFailed, "error: " + filled.error().text()));
 
     auto checksum = computeChecksum(message);
     if (!checksum) return fail(checksum.error());
@@ -79,7 +80,7 @@ Result<bool> validateResponse(ByteView packet, const platform::Uuid& fingerprint
                               const std::set<std::uint16_t>& erroredIndices, std::uint16_t sequenceIndex) {
     if (packet.size() < smallestIPHeader + headerSize) return unexpectedValue(PingError::invalidLength, packet.size());
     auto offset = icmpHeaderOffset(packet);
-    if (!offset) return fail(errorOf(PingError::invalidHeaderOffset));
+    if (!offset) return fail(PingError::invalidHeaderOffset);
     const ByteView message = packet.subspan(*offset);
     if (!std::equal(fingerprint.bytes.begin(), fingerprint.bytes.end(), message.begin() + fingerprintAt)) return false;
 

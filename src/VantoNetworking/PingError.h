@@ -1,21 +1,25 @@
 #pragma once
 
-#include "coding/Enum.h"
 #include "platform/Error.h"
 
 namespace kestovane::VantoNetworking {
 
-/// Why an echo failed; the detail of the errors of this module. Numbers that differ stand in the error's text.
-CODING_ENUM_NAMES(PingError, invalidLength, checksumMismatch, invalidType, invalidCode, identifierMismatch,
-                  invalidSequenceIndex, packageCreationFailed, socketOptionsSetError, unknownValidationError,
-                  socketCreationFailed, responseTimeout, unknownHostError, addressLookupError, hostNotFound,
-                  addressMemoryError, requestError, requestTimeout, checksumOutOfBounds, unexpectedPayloadLength,
-                  socketNil, invalidHeaderOffset, unknownRequestError, canceled)
+/// Why an echo failed. Errors that carry numbers tell them in their text: "invalidType(received: 8)".
+struct PingError {
+    using Error = platform::Error;
 
-/// "invalidSequenceIndex(received: 2, expected: 3)"
-inline platform::Error errorOf(PingError error, const std::string& details = "") {
-    std::string text(coding::caseName(error));
-    return platform::Error::with(error, details.empty() ? text : text + "(" + details + ")");
-}
+    // Of an answer.
+    static const Error invalidLength, checksumMismatch, invalidType, invalidCode, identifierMismatch,
+        invalidSequenceIndex, invalidHeaderOffset, unknownValidationError;
+    // Of a request.
+    static const Error packageCreationFailed, checksumOutOfBounds, unexpectedPayloadLength, socketCreationFailed,
+        socketOptionsSetError, requestError, requestTimeout, unknownRequestError;
+    static const Error responseTimeout, canceled;
+    // Nothing here fails with these.
+    static const Error unknownHostError, addressLookupError, hostNotFound, addressMemoryError, socketNil;
+
+    /// The same error with more to tell.
+    static Error with(const Error& kind, const std::string& details);
+};
 
 } // namespace kestovane::VantoNetworking

@@ -40,7 +40,7 @@ struct PingResponse {
     std::uint16_t sequenceIndex = 0;
     std::uint64_t attemptsCount = 0; // those before this one
     double duration = 0;
-    std::optional<platform::Error> error;  // its detail is a PingError
+    std::optional<platform::Error> error;  // a PingError
     std::optional<std::int64_t> byteCount; // of the whole packet that came back
     std::optional<IPHeader> ipHeader;      // of the answer
 };

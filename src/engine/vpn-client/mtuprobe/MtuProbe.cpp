@@ -4,13 +4,14 @@
 #include "engine/log/Logger.h"
 #include "platform/Bytes.h"
 #include "platform/Descriptor.h"
+#include "platform/packets/IcmpSocket.h"
 #include "platform/packets/IpPacket.h"
 
 #include <arpa/inet.h>
 #include <array>
 #include <fmt/format.h>
-#include <linux/icmp.h> // the C library's own header lacks the socket filter
 #include <netinet/in.h>
+#include <netinet/ip_icmp.h>
 #include <openssl/rand.h>
 #include <poll.h>
 #include <set>
@@ -23,7 +24,6 @@ using platform::Bytes;
 using platform::ByteView;
 using platform::Clock;
 using platform::Descriptor;
-using platform::Error;
 using platform::fail;
 using platform::Instant;
 using platform::lastPosixError;
@@ -63,11 +63,9 @@ Result<Descriptor> newICMPConn(const std::function<bool(int)>& callback) {
     Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, IPPROTO_ICMP));
     if (!socket) {
         // The system may keep the unprivileged kind from this user's group.
-        Error refused = lastPosixError("open ICMP socket");
-        socket = Descriptor(::socket(AF_INET, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, IPPROTO_ICMP));
-        if (!socket) return fail(refused);
-        icmp_filter onlyReplies{~(1u << ICMP_ECHOREPLY)};
-        ::setsockopt(socket.get(), SOL_RAW, ICMP_FILTER, &onlyReplies, sizeof onlyReplies);
+        auto raw = platform::openIcmpSocket();
+        if (!raw) return raw;
+        socket = std::move(*raw);
     }
     int dontFragment = IP_PMTUDISC_DO;
     if (::setsockopt(socket.get(), IPPROTO_IP, IP_MTU_DISCOVER, &dontFragment, sizeof dontFragment) < 0)
