@@ -155,9 +155,9 @@ TEST(StringHelpersTest, Transformations) {
 
 TEST(UuidBridgeTest, ListsAreOneText) {
     std::vector values = {platform::Uuid::random(), platform::Uuid::random()};
-    platform::Property stored = DefaultsUUIDArrayBridge::serialize(values);
-    EXPECT_EQ(DefaultsUUIDArrayBridge::deserialize(stored), values);
-    EXPECT_EQ(DefaultsUUIDArrayBridge::deserialize(values[0].text() + ",x," + values[1].text()), values);
-    EXPECT_EQ(DefaultsUUIDArrayBridge::deserialize(""), std::vector<platform::Uuid>());
-    EXPECT_EQ(DefaultsUUIDArrayBridge::deserialize(7), std::nullopt);
+    platform::Property stored = *DefaultsUUIDArrayBridge::save(values);
+    EXPECT_EQ(DefaultsUUIDArrayBridge::load(stored), values);
+    EXPECT_EQ(DefaultsUUIDArrayBridge::load(values[0].text() + ",x," + values[1].text()), values);
+    EXPECT_EQ(DefaultsUUIDArrayBridge::load(""), std::vector<platform::Uuid>());
+    EXPECT_EQ(DefaultsUUIDArrayBridge::load(7), std::nullopt);
 }

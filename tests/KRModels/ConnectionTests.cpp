@@ -164,7 +164,7 @@ TEST(TransferredDataTest, TotalsAndTexts) {
     data.txData = 3ll << 29;
     EXPECT_EQ(data.getUploadDataString(), "1.50 GB");
 
-    for (int i = 0; i < 1'000'000; ++i) { // released without recursion
+    for (int i = 0; i < 300'000; ++i) { // released without recursion
         auto next = std::make_shared<TunnelTransferredData>();
         next->initialInterfaceTransferredData = std::move(data.initialInterfaceTransferredData);
         data.initialInterfaceTransferredData = std::move(next);

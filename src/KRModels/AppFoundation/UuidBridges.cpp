@@ -7,20 +7,20 @@ namespace kestovane {
 using platform::Property;
 using platform::Uuid;
 
-Property DefaultsUUIDBridge::serialize(const Uuid& value) { return value.text(); }
+std::optional<Property> DefaultsUUIDBridge::save(const Uuid& value) { return value.text(); }
 
-std::optional<Uuid> DefaultsUUIDBridge::deserialize(const Property& stored) {
+std::optional<Uuid> DefaultsUUIDBridge::load(const Property& stored) {
     const std::string* text = stored.as<std::string>();
     return text ? Uuid::parse(*text) : std::nullopt;
 }
 
-Property DefaultsUUIDArrayBridge::serialize(const std::vector<Uuid>& values) {
+std::optional<Property> DefaultsUUIDArrayBridge::save(const std::vector<Uuid>& values) {
     std::string text;
     for (const Uuid& value : values) text += (text.empty() ? "" : ",") + value.text();
     return text;
 }
 
-std::optional<std::vector<Uuid>> DefaultsUUIDArrayBridge::deserialize(const Property& stored) {
+std::optional<std::vector<Uuid>> DefaultsUUIDArrayBridge::load(const Property& stored) {
     const std::string* text = stored.as<std::string>();
     if (!text) return std::nullopt;
     std::vector<Uuid> values;

@@ -5,6 +5,7 @@
 // and records, as JSON data. Reading is forgiving with plain values: numbers may stand as text, and Booleans as
 // "yes" or "no".
 
+#include "KRModels/AppFoundation/UuidBridges.h"
 #include "coding/Json.h"
 #include "platform/Property.h"
 
@@ -58,6 +59,11 @@ struct StoredForm<T> {
         return value ? std::optional<T>(*value) : std::nullopt;
     }
 };
+
+template <>
+struct StoredForm<platform::Uuid> : DefaultsUUIDBridge {};
+template <>
+struct StoredForm<std::vector<platform::Uuid>> : DefaultsUUIDArrayBridge {};
 
 template <coding::ListedEnum E>
 struct StoredForm<E> {
