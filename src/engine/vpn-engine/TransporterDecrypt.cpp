@@ -47,11 +47,11 @@ bool TransporterDecrypt::read(platform::DatagramReceiver& receiver) {
             next_ = (next_ + 1) % sockets_.size();
             if (socket.revents == 0) continue;
             const int error = receiver.fill(socket.fd);
+            if (error != 0 || !receiver.isFull()) socket.revents = 0;
             if (error == 0) {
                 failures_ = 0;
                 return true;
             }
-            socket.revents = 0;
             // Reading has cleared an error that came with an ICMP message. Other ones may stay for a while.
             if (error != EAGAIN && ++failures_ > 16) workers_.context().sleep(std::chrono::milliseconds(10));
         }

@@ -57,19 +57,21 @@ void TransporterEncrypt::work() {
 
 /// Waits for packets and takes them in; false when there will be none any more.
 bool TransporterEncrypt::read(platform::TunReader& reader) {
-    const std::stop_token stop = workers_.context().token();
-    while (!stop.stop_requested()) {
+    const platform::Context& context = workers_.context();
+    const std::stop_token stop = context.token();
+    for (bool mayHaveMore = reader.isFull(); !stop.stop_requested(); mayHaveMore = false) {
+        if (!mayHaveMore) {
+            pollfd watched[] = {{tunnel_.tun.descriptor(), POLLIN, 0}, {context.descriptor(), POLLIN, 0}};
+            ::poll(watched, 2, -1);
+        }
         const int error = reader.fill();
         if (error == 0) return true;
-        if (error == EAGAIN) {
-            pollfd watched[] = {{tunnel_.tun.descriptor(), POLLIN, 0}, {workers_.context().descriptor(), POLLIN, 0}};
-            ::poll(watched, 2, -1);
-        } else if (tunnel_.StopReading(error)) {
+        if (error == EAGAIN) continue;
+        if (tunnel_.StopReading(error)) {
             log::Debug("Stopping TUN reader (reason - external) error: {}", platform::posixError(error).text());
             return false;
-        } else {
-            workers_.context().sleep(std::chrono::milliseconds(10)); // it may take a while to pass
         }
+        context.sleep(std::chrono::milliseconds(10)); // it may take a while to pass
     }
     log::Debug("Stopped TUN reader (reason - closed)");
     return false;

@@ -57,6 +57,8 @@ public:
     /// Takes what has arrived, without waiting, some hundred datagrams at the most. 0, or the error: EAGAIN when
     /// nothing was there.
     int fill(int descriptor);
+    /// Whether the last `fill` ended for want of room, so that more may wait.
+    bool isFull() const { return received_ == slots_.size(); }
 
     /// The next datagram, which may be changed and stays until the next `fill`; empty after the last. Those
     /// without content are left out.

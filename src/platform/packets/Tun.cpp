@@ -95,18 +95,20 @@ TunReader::TunReader(const Tun& tun) : tun_(tun), buffer_(std::make_unique_for_o
 int TunReader::fill() {
     reads_.clear();
     taken_ = 0;
+    isFull_ = false;
     std::size_t used = 0;
     const std::size_t largestRead = tun_.informationSize_ + tun_.offloadSize_ + largestPacket;
     while (reads_.size() < mostReads && bufferSize - used >= largestRead) {
         const ssize_t size = ::read(tun_.descriptor(), &buffer_[used], largestRead);
         if (size <= 0) {
             if (size < 0 && errno == EINTR) continue;
-            if (!reads_.empty()) break;
+            if (!reads_.empty()) return 0;
             return size < 0 ? errno : EPIPE; // the other end of a socket pair is gone
         }
         reads_.emplace_back(&buffer_[used], static_cast<std::size_t>(size));
         used += static_cast<std::size_t>(size);
     }
+    isFull_ = true;
     return 0;
 }
 

@@ -51,6 +51,8 @@ public:
     /// Reads what is there, without waiting, up to some 128 KB. 0, or the error of the first read: EAGAIN when
     /// nothing was there.
     int fill();
+    /// Whether the last `fill` ended for want of room, so that more may wait.
+    bool isFull() const { return isFull_; }
 
     /// The next packet of what was read, valid until the next call; it may be changed. Empty after the last.
     std::span<std::uint8_t> next();
@@ -60,6 +62,7 @@ private:
     std::unique_ptr<std::uint8_t[]> buffer_;
     std::vector<std::span<std::uint8_t>> reads_; // with what precedes the packets
     std::size_t taken_ = 0;
+    bool isFull_ = false;
     PacketSplitter splitter_;
 };
 
