@@ -17,7 +17,7 @@ FilterEventQueue::FilterEventQueue(BlockedCallback callback, std::size_t size)
 
 void FilterEventQueue::Handle(BlockedEvent event) {
     if (event.DomainName == platform::Deployment::current().statusCheckHost) return;
-    if (!events_->tryPut(std::move(event)) && !events_->isClosed()) log::Warn("filter event queue is full");
+    if (!events_->tryPut(std::move(event)) && !events_->isClosed()) engine::log::Warn("filter event queue is full");
 }
 
 void FilterEventQueue::Close() { events_->close(); }

@@ -1,6 +1,5 @@
 #include "engine/dns-filter/Filter.h"
 
-#include "peer/BuildAuthority.h"
 #include "peer/dns/WebFilter.h"
 #include "platform/Deployment.h"
 
@@ -26,17 +25,14 @@ Message question(const std::string& name, std::uint16_t type = dns::A::typeCode)
 
 class DNSFilterTest : public testing::Test {
 protected:
-    static constexpr const char* hostname = "filter.tellun.example";
-
     DNSFilterTest() {
-        service.setCategories("bad.example", 0b101);
+        server.service.setCategories("bad.example", 0b101);
         start();
     }
 
-    void start(const std::string& query = "", std::function<void(const std::string&, std::uint64_t)> callback = {}) {
-        options.ServerURL = "https://127.0.0.1:" + std::to_string(server->port()) + "/some/path" + query;
-        options.ServerName = hostname;
-        options.BlockedCallback = std::move(callback);
+    void start(const std::string& query = "") {
+        options.ServerURL = server.url() + "/some/path" + query;
+        options.ServerName = server.hostname;
         auto made = NewFilterWithOptions(options);
         ASSERT_TRUE(made) << made.error().text();
         filter = std::move(*made);
@@ -49,26 +45,14 @@ protected:
         return answer ? "blocked" : answer.error().text();
     }
 
-    peer::WebFilter service;
-    peer::ServerIdentities identities{peer::buildAuthority(), hostname};
-    peer::FaultBox faults;
-    peer::RequestLog log;
-    std::function<void()> duringLookup;
-    std::string location;
-    std::unique_ptr<peer::HttpServer> server =
-        std::move(*peer::HttpServer::start({"filter", "127.0.0.1", 0, identities, faults, log, [this](auto& request) {
-                                                if (duringLookup) duringLookup();
-                                                auto response = service.answer(request);
-                                                if (!location.empty()) response.headers.set("Location", location);
-                                                return response;
-                                            }}));
+    peer::WebFilterServer server;
     FilterOptions options;
     std::unique_ptr<Filter> filter;
 };
 
 TEST_F(DNSFilterTest, AsksTheServiceOnceForEachName) {
     start("?x=1&name=other");
-    service.setCredentials("user:pass");
+    server.service.setCredentials("user:pass");
     EXPECT_EQ(outcome(question("bad.example")), "got response status code 401");
     EXPECT_TRUE(filter->SetCredentials("none").error().is(ErrInvalidCredentials));
     EXPECT_TRUE(filter->SetCredentials("user:pass"));
@@ -77,13 +61,13 @@ TEST_F(DNSFilterTest, AsksTheServiceOnceForEachName) {
     EXPECT_EQ(outcome(question("good & new.example")), "not blocked");
     EXPECT_EQ(outcome(question("good & new.example")), "not blocked");
 
-    const auto requests = log.all();
+    const auto requests = server.requests.all();
     ASSERT_EQ(requests.size(), 3u); // a failed one is not remembered
     EXPECT_EQ(requests[0].request.headers.get("WF-Authorization"), "");
     EXPECT_EQ(requests[1].request.url.requestUri(), "/blocked?name=bad.example&x=1");
     EXPECT_EQ(requests[1].request.headers.get("WF-Categories"), "6");
     EXPECT_EQ(requests[1].request.headers.get("WF-Authorization"), "Basic dXNlcjpwYXNz");
-    EXPECT_EQ(requests[1].serverName, hostname);
+    EXPECT_EQ(requests[1].serverName, server.hostname);
     EXPECT_EQ(requests[2].request.url.query, "name=good+%26+new.example&x=1");
 }
 
@@ -142,10 +126,10 @@ TEST_F(DNSFilterTest, FailedLookupsLetPass) {
     };
     int number = 0;
     for (const auto& [fault, text] : cases) {
-        faults.set(fault);
+        server.faults.set(fault);
         EXPECT_THAT(outcome(question(std::to_string(number++))), StartsWith(text));
     }
-    faults.set({.silent = true});
+    server.faults.set({.silent = true});
     filter->SetResolverTimeout(1);
     auto late = filter->ResolveBlocked(question("late"));
     EXPECT_TRUE(late.error().is(platform::ErrDeadlineExceeded)) << late.error().text();
@@ -153,31 +137,31 @@ TEST_F(DNSFilterTest, FailedLookupsLetPass) {
 }
 
 TEST_F(DNSFilterTest, CredentialsDoNotFollowRedirects) {
-    location = "https://127.0.0.1:" + std::to_string(server->port()) + "/blocked?name=bad.example";
-    faults.set({.status = 302});
+    server.hook = [&](auto& response) { response.headers.set("Location", server.url() + "/blocked?name=bad.example"); };
+    server.faults.set({.status = 302});
     EXPECT_EQ(outcome(question("bad.example")), "got response status code 302");
-    EXPECT_EQ(log.all().size(), 1u);
+    EXPECT_EQ(server.requests.all().size(), 1u);
 }
 
 TEST_F(DNSFilterTest, NewCategoriesHoldAtOnce) {
     EXPECT_EQ(outcome(question("bad.example")), "blocked");
     filter->SetCategories(0b110); // the same: the cache stays
     EXPECT_EQ(outcome(question("bad.example")), "blocked");
-    EXPECT_EQ(log.all().size(), 1u);
+    EXPECT_EQ(server.requests.all().size(), 1u);
     filter->SetCategories(0b010);
     EXPECT_EQ(outcome(question("bad.example")), "not blocked");
 
     // Changed while the service is being asked: the answer serves that query, and is not remembered.
     filter->InvalidateCache();
-    duringLookup = [&] { filter->SetCategories(0b100); };
+    server.hook = [&](auto&) { filter->SetCategories(0b100); };
     EXPECT_EQ(outcome(question("bad.example")), "not blocked");
     EXPECT_EQ(outcome(question("bad.example")), "blocked");
-    EXPECT_EQ(log.all().size(), 4u);
+    EXPECT_EQ(server.requests.all().size(), 4u);
 }
 
 TEST_F(DNSFilterTest, CloseEndsLookupsAndCredentialsWaitForThem) {
     platform::Promise<> asked, answer;
-    duringLookup = [&] {
+    server.hook = [&](auto&) {
         asked.resolve();
         (void)answer.wait();
     };
@@ -188,11 +172,11 @@ TEST_F(DNSFilterTest, CloseEndsLookupsAndCredentialsWaitForThem) {
     answer.resolve();
     EXPECT_TRUE(credentials.wait(Context().withTimeout(10s)));
 
-    faults.set({.silent = true});
-    log.clear();
+    server.faults.set({.silent = true});
+    server.requests.clear();
     platform::Task<> silent(
         "lookup", [&](const Context&) { EXPECT_EQ(outcome(question("silent")), "http req send: context canceled"); });
-    EXPECT_TRUE(log.waitFor("/blocked", Context().withTimeout(10s)));
+    EXPECT_TRUE(server.requests.waitFor("/blocked", Context().withTimeout(10s)));
     filter->Close();
     EXPECT_TRUE(silent.wait(Context().withTimeout(10s)));
     EXPECT_TRUE(filter->ResolveBlocked(question("bad.example")).error().is(ErrFilterClosed));
