@@ -229,7 +229,9 @@ inline constexpr bool isOptional<std::shared_ptr<T>> = true;
 
 template <class T>
 constexpr bool hasDefault(std::string_view key) {
-    if constexpr (requires { T::codingDefaults; }) {
+    if constexpr (requires { requires std::is_same_v<decltype(T::codingDefaults), const bool>; }) {
+        return T::codingDefaults;
+    } else if constexpr (requires { T::codingDefaults; }) {
         for (std::string_view known : T::codingDefaults)
             if (known == key) return true;
     }

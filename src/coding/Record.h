@@ -12,7 +12,7 @@
 // where it is not. A record may add
 //     static constexpr std::string_view codingDefaults[] = {"until"};
 // for the keys that may be missing or null although their members are not optional: they keep their initial
-// values then; and
+// values then (`static constexpr bool codingDefaults = true;` is for all keys); and
 //     static platform::Result<> codingUpgrade(coding::Json&, const coding::Path&);
 // to bring an older JSON object into today's form, or to refuse it, before it is read.
 

@@ -1,21 +1,13 @@
 #pragma once
-// An HTTPS server on one address and port. What it answers is a Service's business; that every response is signed
-// and which faults it has is settled here.
+// An HTTPS server on one address and port.
 
-#include "peer/Adjustable.h"
-#include "peer/RequestLog.h"
-#include "peer/TlsStream.h"
+#include "peer/Responder.h"
+#include "platform/Descriptor.h"
 #include "platform/Task.h"
 
 #include <list>
 
 namespace peer {
-
-/// Answers one request; called on several threads at once.
-using Service = std::function<http::Response(const http::Request&)>;
-
-/// A response with this status and a JSON body.
-http::Response respond(int status, std::string_view body = "");
 
 class HttpServer {
 public:
@@ -27,6 +19,7 @@ public:
         const Adjustable<Faults>& faults;
         RequestLog& log;
         Service service;
+        std::vector<std::string> protocols = {"http/1.1"}; // to choose from, best first; "h2" too
     };
 
     static platform::Result<std::unique_ptr<HttpServer>> start(Settings);
@@ -36,13 +29,13 @@ public:
     std::uint16_t port() const { return port_; }
 
 private:
-    explicit HttpServer(Settings settings) : settings_(std::move(settings)) {}
+    explicit HttpServer(Settings settings)
+        : settings_(std::move(settings)), responder_{settings_.faults, settings_.log, settings_.service} {}
     void acceptConnections(const platform::Context&);
-    platform::Result<> serve(platform::Descriptor socket, const platform::Context&);
-    platform::Result<> answer(TlsStream&, const Faults&, const ServerIdentity&, const http::Request&,
-                              const platform::Context&);
+    platform::Result<> serve(platform::Descriptor socket, const platform::Context&) const;
 
     const Settings settings_;
+    const Responder responder_;
     platform::Descriptor listener_;
     std::uint16_t port_ = 0;
     std::list<platform::Task<>> connections_; // touched by the accepting thread, and after its end

@@ -27,17 +27,17 @@ PeerOptions completed(PeerOptions options) {
 
 Peer::Peer(PeerOptions options, const Authority& authority)
     : sessions(sessionSettings, faults,
-               [this](const Session& session, SessionChange change) { dataPlane_->sessionChanged(session, change); }),
+               [this](const Session& session, SessionChange change) { sessionChanged(session, change); }),
       options_(completed(std::move(options))), identities_(authority, options_.hostname),
       selfHealingIdentities_(authority, options_.selfHealingHostname) {}
 
 Result<std::unique_ptr<Peer>> Peer::start(PeerOptions options, const Authority& authority) {
     std::unique_ptr<Peer> peer(new Peer(std::move(options), authority));
-    auto dataPlane = DataPlane::start(peer->address(), peer->options_.dataPorts);
-    if (!dataPlane) return fail(dataPlane.error());
-    peer->dataPlane_ = std::move(*dataPlane);
+    PeerOptions& own = peer->options_;
+    peer->tunnel_ =
+        std::make_unique<VpnTunnel>(own.tun ? std::move(own.tun) : peer->echo_.takeTun(), own.address, own.dataPorts);
     SessionSettings settings;
-    settings.ports = peer->dataPlane_->ports();
+    settings.ports = peer->tunnel_->ports();
     peer->sessionSettings.set(settings);
 
     for (TransportType transport : {TransportType::tcp17000, TransportType::tcp443})
@@ -52,6 +52,13 @@ Result<std::unique_ptr<Peer>> Peer::start(PeerOptions options, const Authority& 
 Result<std::unique_ptr<HttpServer>> Peer::startServer(const std::string& name, std::uint16_t port,
                                                       ServerIdentities& identities, Service service) {
     return HttpServer::start({name, address(), port, identities, faults, requests, std::move(service)});
+}
+
+void Peer::sessionChanged(const Session& session, SessionChange change) {
+    if (change == SessionChange::opened || change == SessionChange::rekeyed)
+        tunnel_->open(session.address, session.algorithm, session.key);
+    else if (change == SessionChange::closed)
+        tunnel_->close(session.address);
 }
 
 Result<> Peer::listen(TransportType transport, bool on) {
@@ -73,6 +80,8 @@ std::string Peer::command(std::string_view line) {
         done = sessionSettings.change(rest);
     } else if (verb == "selfheal") {
         done = selfHealingSettings.change(rest);
+    } else if (verb == "datagrams") {
+        tunnel_->faultsPerThousand = std::atoi(std::string(rest).c_str());
     } else if (verb == "forget") {
         sessions.forgetAll();
     } else if (verb == "open" || verb == "close") {
@@ -84,7 +93,8 @@ std::string Peer::command(std::string_view line) {
         for (const auto& received : requests.all()) paths += " " + received.request.url.path;
         return "ok" + paths;
     } else if (verb == "help") {
-        return "ok faults {…} | sessions {…} | selfheal {…} | open TRANSPORT | close TRANSPORT | forget | requests";
+        return "ok faults {…} | sessions {…} | selfheal {…} | open TRANSPORT | close TRANSPORT | datagrams "
+               "FAULTS-PER-THOUSAND | forget | requests";
     } else {
         done = fail("unknown command; try help");
     }

@@ -10,7 +10,8 @@
 #include "engine/vpn-models/TransportType.h"
 #include "peer/BuildAuthority.h"
 #include "peer/ControlPlane.h"
-#include "peer/DataPlane.h"
+#include "peer/EchoResponder.h"
+#include "peer/tunnel/VpnTunnel.h"
 
 namespace peer {
 
@@ -22,6 +23,8 @@ struct PeerOptions {
     std::string selfHealingHostname = "heal.tellun.example";
     std::uint16_t selfHealingPort = 0; // 0: any free one
     unsigned dataPorts = 1;
+    /// The device that the tunnel's packets go to; without one, they go back to their senders.
+    platform::Descriptor tun;
 };
 
 /// To add a service: a file of its own for what it does, its faults in Faults.h, and a member here.
@@ -46,16 +49,19 @@ public:
     Adjustable<SelfHealingSettings> selfHealingSettings;
     RequestLog requests;
     Sessions sessions;
+    VpnTunnel& tunnel() { return *tunnel_; }
 
 private:
     Peer(PeerOptions, const Authority&);
+    void sessionChanged(const Session&, SessionChange);
     platform::Result<std::unique_ptr<HttpServer>> startServer(const std::string& name, std::uint16_t port,
                                                               ServerIdentities&, Service);
 
-    const PeerOptions options_;
+    PeerOptions options_;
     ServerIdentities identities_;
     ServerIdentities selfHealingIdentities_;
-    std::unique_ptr<DataPlane> dataPlane_;
+    EchoResponder echo_;
+    std::unique_ptr<VpnTunnel> tunnel_;
     std::map<TransportType, std::unique_ptr<HttpServer>> controlPlane_;
     std::unique_ptr<HttpServer> selfHealing_;
 };

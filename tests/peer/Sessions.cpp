@@ -58,6 +58,9 @@ Sessions::Answer<SessionServerMessage> Sessions::answer(Session& session, const 
 
 Sessions::Answer<SessionServerMessage> Sessions::open(const ConnectClientMessage& request) {
     if (!knows(request.username, request.password)) return std::unexpected(401);
+    const auto algorithm = static_cast<engine::crypto::Algorithm>(request.encryptionAlgorithm);
+    if (algorithm != engine::crypto::Algorithm::aegis256X2 && algorithm != engine::crypto::Algorithm::chaCha20Poly1305)
+        return std::unexpected(400);
     std::lock_guard guard(mutex_);
     unsigned number = 2 + opened_++ % 60'000;
     Session session{
@@ -65,7 +68,7 @@ Sessions::Answer<SessionServerMessage> Sessions::open(const ConnectClientMessage
         .username = request.username,
         .address = "10.8." + std::to_string(number / 256) + "." + std::to_string(number % 256),
         .tunnelMTU = settings_.get().tunnelMTU.value_or(request.linkMTU),
-        .algorithm = static_cast<engine::crypto::Algorithm>(request.encryptionAlgorithm),
+        .algorithm = algorithm,
         .key = {},
     };
     auto message = answer(session, {request.curveKey, request.kemKey});
@@ -117,6 +120,7 @@ void Sessions::forgetAll() {
     for (const auto& [id, session] : sessions_)
         if (hook_) hook_(session, SessionChange::closed);
     sessions_.clear();
+    opened_ = 0;
 }
 
 } // namespace peer

@@ -9,7 +9,6 @@
 
 namespace engine::vpn_models {
 
-using coding::Json;
 using platform::Bytes;
 
 /// POST /connect
@@ -30,7 +29,7 @@ struct ConnectClientMessage {
                        (encryptTransportCount, "encrypt_transport_count"),
                        (decryptTransportCount, "decrypt_transport_count"), (tunReaderCount, "tun_reader_count"),
                        (udpReaderCount, "udp_reader_count"), (expectedMultistream, "expected_multistream"))
-    static void codingUpgrade(Json&);
+    static constexpr bool codingDefaults = true;
 };
 
 /// POST /rekey
@@ -50,7 +49,7 @@ struct RekeyClientMessage {
                        (encryptTransportCount, "encrypt_transport_count"),
                        (decryptTransportCount, "decrypt_transport_count"), (tunReaderCount, "tun_reader_count"),
                        (udpReaderCount, "udp_reader_count"))
-    static void codingUpgrade(Json&);
+    static constexpr bool codingDefaults = true;
 };
 
 /// POST /update
@@ -59,7 +58,7 @@ struct UpdateClientMessage {
     std::string username;
     std::string password;
     CODING_RECORD_KEYS(UpdateClientMessage, (sessionID, "session_id"), (username, "username"), (password, "password"))
-    static void codingUpgrade(Json&);
+    static constexpr bool codingDefaults = true;
 };
 
 /// POST /disconnect
@@ -69,7 +68,7 @@ struct DisconnectClientMessage {
     std::string sessionID;
     CODING_RECORD_KEYS(DisconnectClientMessage, (username, "username"), (password, "password"),
                        (sessionID, "session_id"))
-    static void codingUpgrade(Json&);
+    static constexpr bool codingDefaults = true;
 };
 
 /// The answer to /connect and /rekey.
@@ -88,20 +87,20 @@ struct SessionServerMessage {
                        (internalAddress, "internal_address"), (peerAddress, "peer_address"), (sessionID, "session_id"),
                        (curveKey, "curve_key"), (cipherText, "cipher_text"), (tunnelMTU, "tunnel_mtu"),
                        (rekeyIntervalSeconds, "rekey_interval_seconds"), (rekeyGracePeriod, "rekey_grace_period"))
-    static void codingUpgrade(Json&);
+    static constexpr bool codingDefaults = true;
 };
 
 /// POST /selfheal: which host a new address is wanted for.
 struct SelfhealingRequest {
     std::string target;
     CODING_RECORD(SelfhealingRequest, target)
-    static void codingUpgrade(Json&);
+    static constexpr bool codingDefaults = true;
 };
 
 struct SelfhealingResponse {
     std::vector<std::string> ips;
     CODING_RECORD(SelfhealingResponse, ips)
-    static void codingUpgrade(Json&);
+    static constexpr bool codingDefaults = true;
 };
 
 } // namespace engine::vpn_models

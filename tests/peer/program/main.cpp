@@ -1,5 +1,5 @@
 // tellun-peer [--address ADDRESS] [--hostname NAME] [--selfheal-hostname NAME] [--selfheal-port PORT]
-//             [--data-ports COUNT] [--authority FOLDER]
+//             [--data-ports COUNT] [--tun NAME] [--authority FOLDER]
 //
 // Prints one line when it is ready, then answers the commands that come on standard input, a line each; "help" lists
 // them. Runs until it is told to terminate.
@@ -20,7 +20,7 @@ int main(int count, char** arguments) {
 
     peer::PeerOptions options;
     options.address = "127.0.0.1";
-    std::string folder;
+    std::string folder, tun;
     for (int i = 1; i < count; ++i) {
         std::string name = arguments[i];
         if (i + 1 == count) {
@@ -38,6 +38,8 @@ int main(int count, char** arguments) {
             options.selfHealingPort = static_cast<std::uint16_t>(std::atoi(value.c_str()));
         else if (name == "--data-ports")
             options.dataPorts = static_cast<unsigned>(std::atoi(value.c_str()));
+        else if (name == "--tun")
+            tun = value;
         else if (name == "--authority")
             folder = value;
         else {
@@ -46,8 +48,16 @@ int main(int count, char** arguments) {
         }
     }
 
+    if (!tun.empty()) {
+        auto device = platform::createTunDevice(tun);
+        if (!device) {
+            std::cerr << device.error().text() << "\n";
+            return 1;
+        }
+        options.tun = std::move(*device);
+    }
     auto authority = folder.empty() ? peer::buildAuthority() : peer::Authority::load(folder);
-    auto peer = authority ? peer::Peer::start(options, *authority) : platform::fail(authority.error());
+    auto peer = authority ? peer::Peer::start(std::move(options), *authority) : platform::fail(authority.error());
     if (!peer) {
         std::cerr << peer.error().text() << "\n";
         return 1;

@@ -103,6 +103,37 @@ TEST_F(TransportTest, CarriesRequestsAndTellsWhoAnswered) {
     EXPECT_THAT(dialled, ElementsAre("tcp4 127.0.0.1:" + std::to_string(server->port())));
 }
 
+TEST_F(TransportTest, SpeaksHttp2WhereTheServerDoes) {
+    auto started =
+        peer::HttpServer::start({"h2",
+                                 "127.0.0.1",
+                                 0,
+                                 identities,
+                                 faults,
+                                 log,
+                                 [](const Request&) { return peer::respond(404, std::string(200'000, 'x')); },
+                                 {"h2"}});
+    ASSERT_TRUE(started);
+    server = std::move(*started);
+    Transport transport(options);
+    Request sent = request("/path");
+    sent.host = "front.example";
+    sent.body = Bytes{'h', 'i'};
+    for (int i = 0; i < 2; ++i) {
+        auto response = transport.roundTrip(sent);
+        ASSERT_TRUE(response) << response.error().text();
+        EXPECT_EQ(response->statusLine, "404 Not Found");
+        EXPECT_EQ(response->protocol, "HTTP/2.0");
+        EXPECT_EQ(response->body.size(), 200'000u);
+        EXPECT_EQ(response->headers.get("PQS-Signature").size(), 6172u);
+        EXPECT_EQ(response->tls.peerCertificates.size(), 4u);
+    }
+    EXPECT_EQ(dialled.size(), 1u);
+    auto received = log.all().at(0);
+    EXPECT_EQ(received.request.host, "front.example");
+    EXPECT_EQ(received.body(), "hi");
+}
+
 TEST_F(TransportTest, KeepsConnectionsUntilToldToCloseThem) {
     Transport transport(options);
     for (int i = 0; i < 3; ++i) ASSERT_TRUE(transport.roundTrip(request()));
