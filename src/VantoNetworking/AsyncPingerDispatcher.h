@@ -14,11 +14,12 @@ public:
 
     /// The factory is called once for each series.
     AsyncPingerDispatcher(std::int64_t maxAmountOfPings, ThreadHandlerFactory threadHandlerFactory);
+    virtual ~AsyncPingerDispatcher() = default;
 
     /// Blocks until the series ends. Fails with `PingError::canceled` only: when the context ends first, or when the
     /// series has not begun within `dispatchDeadline` seconds.
-    platform::Result<PingResult> ping(const Config& with, const platform::Context& context,
-                                      std::optional<double> dispatchDeadline = {});
+    virtual platform::Result<PingResult> ping(const Config& with, const platform::Context& context,
+                                              std::optional<double> dispatchDeadline = {});
     /// One request a second.
     platform::Result<PingResult> ping(const std::string& ipv4Address, double pingTimeout, std::int64_t targetCount,
                                       const platform::Context& context, std::optional<double> dispatchDeadline = {});

@@ -35,6 +35,8 @@ const Row rows[] = {
     {"selfHealAddress", &Deployment::selfHealAddress},
     {"wgPeer2PubKey", &Deployment::wgPeer2PubKey, 44},
     {"wgPeer2ApiIP", &Deployment::wgPeer2ApiIP},
+    {"googlePingAddress", &Deployment::googlePingAddress},
+    {"cloudflarePingAddress", &Deployment::cloudflarePingAddress},
     {"networkCheckTargets", &Deployment::networkCheckTargets},
     {"keyDerivationLabel", &Deployment::keyDerivationLabel, 29},
     {"clientToServerLabel", &Deployment::clientToServerLabel, 16},

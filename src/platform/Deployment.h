@@ -34,6 +34,10 @@ struct Deployment {
     std::string wgPeer2PubKey = "AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA=";
     std::string wgPeer2ApiIP = "10.14.0.3";
 
+    // Each answers pings; with the API's host, they tell whether the tunnel carries anything.
+    std::string googlePingAddress = "192.0.2.8";
+    std::string cloudflarePingAddress = "192.0.2.1";
+
     /// Host and port of each; one TCP connection to any of them through the tunnel proves that it works.
     std::vector<std::string> networkCheckTargets = {"192.0.2.1:53", "api.tellun.example:443", "www.tellun.example:443"};
 

@@ -102,6 +102,7 @@ TEST_F(AsyncPingerTest, IsReleasedFromItsOwnCall) {
                                                      std::make_shared<LazyAsyncPingerThreadHandler>());
     delegate->pinger->start();
     EXPECT_EQ(summary(result.wait()), "canceled");
+    platform::joinOrLeave({}); // its thread, which could not join itself
 }
 
 /// Only notes which pingers start.

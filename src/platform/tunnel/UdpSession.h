@@ -8,8 +8,8 @@
 
 namespace platform::tunnel {
 
-/// Datagrams to and from one endpoint through the tunnel. The callbacks run on a queue of the session's own, in
-/// order; none runs after `cancel` has returned, unless called from one.
+/// Datagrams to and from one endpoint through the tunnel. Safe from any thread. The callbacks run on a queue of the
+/// session's own, in order, until it is cancelled or released; one under way on another thread may then still end.
 class UdpSession {
 public:
     enum class State { invalid, waiting, preparing, ready, failed, cancelled };
@@ -19,13 +19,16 @@ public:
     virtual State state() const = 0;
     virtual bool isViable() const = 0;
     virtual bool hasBetterPath() const = 0;
+    /// For logs.
+    virtual std::string path() const = 0;
 
-    /// Each observer is called at once with the value as it is, then at every change.
+    /// Each observer is called with the value as it is, then at every change.
     virtual void observeState(std::function<void(State)>) = 0;
     virtual void observeViable(std::function<void(bool)>) = 0;
     virtual void observeBetterPath(std::function<void(bool)>) = 0;
 
-    virtual void setReadHandler(std::function<void(const Result<std::vector<Bytes>>& datagrams)>) = 0;
+    virtual void setReadHandler(std::function<void(const Bytes& datagram)>) = 0;
+    /// One datagram; fails while the session is not viable.
     virtual void write(Bytes datagram, std::function<void(const Result<>&)> completion) = 0;
 
     /// A session to the same endpoint over the better path, which takes this one's place.

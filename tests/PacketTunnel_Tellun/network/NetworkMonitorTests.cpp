@@ -2,6 +2,7 @@
 #include "PacketTunnel_Tellun/network/NetworkInfo.h"
 #include "PacketTunnel_Tellun/network/NetworkMonitor.h"
 #include "platform/Channel.h"
+#include "platform/Thread.h"
 #include "rig/Network.h"
 
 #include <gtest/gtest.h>
@@ -131,6 +132,7 @@ TEST(NetworkMonitor, FollowsRealLinks) {
     calls->onNextCall([&] { monitor.reset(); });
     EXPECT_EQ(after(machine.host, "ip link del wwan0", 2), "update change ") << "an update runs to its end";
     EXPECT_FALSE(monitor);
+    platform::joinOrLeave({}); // its thread, which could not join itself
 }
 
 } // namespace
