@@ -1,6 +1,8 @@
 #include "coding/Text.h"
 #include "engine/vpn-engine/crypto/Aegis256X2.h"
+#include "engine/vpn-engine/crypto/ChaCha20Poly1305.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <numeric>
 
@@ -28,6 +30,20 @@ Bytes sealed(const AEAD& aead, const Bytes& nonce, const Bytes& plaintext, const
     Bytes result(plaintext.size() + AEAD::overhead);
     EXPECT_TRUE(aead.seal(result.data(), nonce.data(), plaintext, additionalData));
     return result;
+}
+
+template <class Cipher>
+bool leavesKeyBehind() {
+    const Bytes key = counting(0x61, 32);
+    alignas(Cipher) std::uint8_t memory[sizeof(Cipher)];
+    auto holds = [&](std::size_t size) {
+        return std::search(std::begin(memory), std::end(memory), key.begin(), key.begin() + long(size)) !=
+               std::end(memory);
+    };
+    auto* cipher = new (memory) Cipher(ByteView(key).first<32>());
+    EXPECT_TRUE(holds(32));
+    cipher->~Cipher();
+    return holds(8);
 }
 
 class Aegis256X2Test : public testing::TestWithParam<Aegis256X2::Path> {
@@ -100,4 +116,9 @@ TEST(AEADTest, RefusesUnknownAlgorithmsAndKeys) {
     EXPECT_EQ(newAEAD(Algorithm(2), counting(0, 32)).error().text(), "unknown algorithm 2");
     EXPECT_EQ(newAEAD(Algorithm::aegis256X2, counting(0, 31)).error().text(), "invalid key length");
     EXPECT_EQ(newAEAD(Algorithm::chaCha20Poly1305, {}).error().text(), "invalid key length");
+}
+
+TEST(AEADTest, LeavesNoKeyBehind) {
+    EXPECT_FALSE(leavesKeyBehind<Aegis256X2>());
+    EXPECT_FALSE(leavesKeyBehind<ChaCha20Poly1305>());
 }
