@@ -30,8 +30,11 @@ struct Hosts {
     Hosts() {
         rig::connect(client, "eth0", "10.1.0.2/24", server, "eth0", "10.1.0.1/24");
         // Each datagram crosses the link by itself, as on a real one; by default bundles pass whole.
-        for (const rig::Host* host : {&client, &server})
-            host->shell("ethtool -K eth0 tx-udp-segmentation off tso off gro on");
+        for (const rig::Host* host : {&client, &server}) {
+            int status = 0;
+            const std::string output = host->shell("ethtool -K eth0 tx-udp-segmentation off tso off gro on", &status);
+            if (status != 0) throw std::runtime_error(output);
+        }
     }
     rig::Host client, server;
 };
