@@ -62,6 +62,10 @@ struct Options {
     int WorkerCount = 0;
 
     int workerCount() const { return WorkerCount > 0 ? WorkerCount : 1; }
+
+    platform::Result<> Valid() const;
+    /// These options with the changes of a reconnect.
+    Options Update(const DynamicOptions&) const;
 };
 
 } // namespace engine::vpn_client

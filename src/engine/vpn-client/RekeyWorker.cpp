@@ -2,6 +2,7 @@
 
 #include "engine/log/Logger.h"
 #include "engine/vpn-client/event/EventQueue.h"
+#include "platform/Ticker.h"
 
 namespace engine::vpn_client {
 
@@ -15,10 +16,9 @@ constexpr platform::Duration period = std::chrono::seconds(60);
 
 void rekeyWorker(const Context& context, const RekeyTarget& target) {
     Notify(Code::rekeyProcessStarted);
-    platform::Clock& clock = context.clock();
-    for (platform::Instant tick = clock.after(period); clock.sleepUntil(tick, context.token()) && !context.done();
-         tick = std::max(tick + period, clock.now())) // a step may take longer than a period
+    platform::onEveryTick(context, period, [&] {
         if (auto done = rekeySession(context, target); !done) log::Warn("rekey session: {}", done.error().text());
+    });
     Notify(Code::rekeyProcessFinished);
     log::Info("Rekey worker has been stopped");
 }

@@ -55,11 +55,12 @@ Result<Descriptor> dial(const std::string& target, const DialOptions& options, c
 
 } // namespace
 
-Result<bool> IsNetworkAvailable(const std::string& localAddress, const std::string& interfaceName) {
+Result<bool> IsNetworkAvailable(const std::string& localAddress, const std::string& interfaceName,
+                                const Context& caller) {
     const auto& targets = platform::Deployment::current().networkCheckTargets;
     // The dials may outlast this call: a name lookup can't be cut short.
     auto reports = std::make_shared<platform::Channel<bool>>(targets.size());
-    const Context context = Context().withTimeout(dialTimeout);
+    const Context context = caller.withTimeout(dialTimeout);
     for (const std::string& target : targets)
         platform::runInBackground("network check", platform::AtExit::abandon,
                                   [=, options = throughInterface(localAddress, interfaceName)](const Context&) {
@@ -69,6 +70,7 @@ Result<bool> IsNetworkAvailable(const std::string& localAddress, const std::stri
     bool reached = false;
     for (std::size_t left = targets.size(); left > 0 && !reached; --left)
         reached = reports->take(context).value_or(false);
+    if (!reached && caller.done()) return fail(*caller.error());
     if (reached)
         event::Notify(Code::nonetCheckSuccess);
     else
@@ -77,11 +79,13 @@ Result<bool> IsNetworkAvailable(const std::string& localAddress, const std::stri
     return reached;
 }
 
-Result<bool> IsAddressReachable(const std::string& address, const std::string&, int transport, const SocketHook& hook) {
+Result<bool> IsAddressReachable(const std::string& address, const std::string&, int transport, const SocketHook& hook,
+                                const Context& caller) {
     const std::string target = address + (transport == 2 || transport == 3 ? ":443" : ":17000");
-    const Context context = Context().withTimeout(dialTimeout);
+    const Context context = caller.withTimeout(dialTimeout);
     auto socket = dial(target, throughHook(hook), context);
     if (socket) return true;
+    if (caller.done()) return fail(*caller.error());
     if (socket.error().is(platform::ErrDeadlineExceeded))
         log::Error("dial timeout");
     else
