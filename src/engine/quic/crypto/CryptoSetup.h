@@ -61,6 +61,7 @@ public:
     Result<UpdatableAEAD*> Get1RTTSealer();
     Result<UpdatableAEAD*> Get1RTTOpener();
 
+    quic::Version Version() const { return version_; }
     const platform::http::TlsState& TlsState() const { return tls_->State(); }
 
 private:

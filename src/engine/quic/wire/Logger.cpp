@@ -34,7 +34,8 @@ void Logger::write(const std::string& message) const {
 }
 
 const Logger& defaultLogger() {
-    static const Logger logger(readLoggingEnv(std::getenv("VEXNORA_LOG_LEVEL")));
+    // Never destroyed: connections may still say goodbye while the process ends.
+    static const Logger& logger = *new Logger(readLoggingEnv(std::getenv("VEXNORA_LOG_LEVEL")));
     return logger;
 }
 

@@ -28,9 +28,9 @@ int selectProtocol(SSL*, const unsigned char** chosen, unsigned char* length, co
 
 } // namespace
 
-SslPointer newServerSsl(const ServerSslOptions& options) {
+SslContextPointer newServerContext(const SSL_METHOD* method, const ServerSslOptions& options) {
     static const std::string protocols[] = {"", "h3"};
-    const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
+    SslContextPointer context(SSL_CTX_new(method));
     SSL_CTX_set_mode(context.get(), SSL_MODE_NO_AUTO_CHAIN);
     SSL_CTX_set1_groups_list(context.get(), options.groups.c_str());
     SSL_CTX_use_certificate(context.get(), identity().tls.certificate.get());
@@ -39,7 +39,11 @@ SslPointer newServerSsl(const ServerSslOptions& options) {
         SSL_CTX_add1_chain_cert(context.get(), further.certificate.get());
     const std::string& protocol = protocols[options.applicationProtocol == "h3"];
     SSL_CTX_set_alpn_select_cb(context.get(), selectProtocol, const_cast<std::string*>(&protocol));
-    SslPointer ssl(SSL_new(context.get()));
+    return context;
+}
+
+SslPointer newServerSsl(const ServerSslOptions& options) {
+    SslPointer ssl(SSL_new(newServerContext(TLS_server_method(), options).get()));
     SSL_set_accept_state(ssl.get());
     return ssl;
 }

@@ -1,0 +1,31 @@
+#pragma once
+// The settings of a QUIC connection. Everything that is left at zero takes its default, so `Config{}` will do.
+
+#include "engine/quic/recovery/FlowController.h"
+#include "engine/quic/wire/Errors.h"
+
+namespace engine::quic {
+
+struct Config {
+    std::vector<Version> Versions;   // in order of preference; 1, then 2
+    Duration HandshakeIdleTimeout{}; // 5 s without a packet; the whole handshake may take twice as long
+    Duration MaxIdleTimeout{};       // 30 s
+    std::uint64_t InitialStreamReceiveWindow = 0;     // 512 KiB
+    std::uint64_t MaxStreamReceiveWindow = 0;         // 6 MiB
+    std::uint64_t InitialConnectionReceiveWindow = 0; // 768 KiB
+    std::uint64_t MaxConnectionReceiveWindow = 0;     // 15 MiB
+    /// May refuse a larger connection window; all are allowed without it.
+    quic::AllowWindowIncrease AllowConnectionWindowIncrease;
+    std::int64_t MaxIncomingStreams = 0;    // 100; none when negative
+    std::int64_t MaxIncomingUniStreams = 0; // 100; none when negative
+    Duration KeepAlivePeriod{};             // no keep-alive
+    std::uint16_t InitialPacketSize = 0;    // 1280
+    bool DisablePathMTUDiscovery = false;
+    bool EnableDatagrams = false;
+    bool EnableStreamResetPartialDelivery = false;
+};
+
+/// A completed copy, brought within the protocol's limits. Fails for a version that isn't supported.
+Result<Config> populateConfig(Config config);
+
+} // namespace engine::quic

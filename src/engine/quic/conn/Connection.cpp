@@ -1,0 +1,231 @@
+#include "engine/quic/conn/Connection.h"
+
+#include "coding/Text.h"
+
+namespace engine::quic {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr Duration advertisedMaxAckDelay = 26ms; // 1 ms more than we take, for the timer's inaccuracy
+constexpr std::uint64_t activeConnectionIDLimit = 4;
+constexpr ByteCount maxDatagramFrameSize = 16383;
+
+} // namespace
+
+// MARK: construction
+
+Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time now) {
+    auto destConnID = GenerateConnectionIDForInitial();
+    if (!destConnID) return fail(destConnID.error());
+    const platform::http::TlsSettings tls = settings.tls;
+    std::unique_ptr<Connection> connection(new Connection(std::move(settings), *destConnID, now));
+    Connection& c = *connection;
+    c.logger_.Infof("Starting new connection to {}, source connection ID {}, destination connection ID {}, version {}",
+                    tls.serverName, ConnectionID().String(), destConnID->String(), String(c.version_));
+    auto setup = CryptoSetup::NewCryptoSetupClient(
+        {.destConnID = *destConnID, .ourParams = c.ownParameters(), .tls = tls, .version = c.version_}, c.rttStats_,
+        c.logger_);
+    if (!setup) return fail(setup.error());
+    c.cryptoSetup_ = std::move(*setup);
+    c.unpacker_.emplace(*c.cryptoSetup_, 0);
+    c.packer_.emplace(PacketPacker::Sources{.srcConnID = {},
+                                            .connIDManager = c.connIDManager_,
+                                            .cryptoSetup = *c.cryptoSetup_,
+                                            .cryptoStreams = c.cryptoStreams_,
+                                            .sentPacketHandler = c.sentPacketHandler_,
+                                            .receivedPacketHandler = c.receivedPacketHandler_,
+                                            .retransmissionQueue = c.retransmissionQueue_,
+                                            .framer = c.framer_});
+    if (auto started = c.cryptoSetup_->StartHandshake(); !started) return fail(started.error());
+    if (auto handled = c.handleHandshakeEvents(); !handled) return fail(handled.error());
+    return connection;
+}
+
+Connection::Connection(Settings settings, ConnectionID destConnID, Time now)
+    : config_(std::move(settings.config)), version_(settings.version), versionNegotiated_(settings.versionNegotiated),
+      dontFragment_(settings.dontFragment), logger_(std::move(settings.logger)), origDestConnID_(destConnID),
+      handshakeDestConnID_(destConnID),
+      connFlowController_(static_cast<ByteCount>(config_.InitialConnectionReceiveWindow),
+                          static_cast<ByteCount>(config_.MaxConnectionReceiveWindow),
+                          config_.AllowConnectionWindowIncrease, rttStats_, logger_),
+      framer_(connFlowController_),
+      streams_({.perspective = Perspective::Client,
+                .maxIncomingBidiStreams = config_.MaxIncomingStreams,
+                .maxIncomingUniStreams = config_.MaxIncomingUniStreams,
+                .newFlowController = [this](StreamID id) { return newFlowController(id); }},
+               framer_),
+      connIDManager_(destConnID, [this](Frame frame) { framer_.QueueControlFrame(std::move(frame)); }),
+      frameParser_({.datagrams = config_.EnableDatagrams, .resetStreamAt = config_.EnableStreamResetPartialDelivery}),
+      receivedPacketHandler_(logger_),
+      sentPacketHandler_(
+          {.InitialPacketNumber = settings.initialPacketNumber,
+           .InitialMaxDatagramSize = config_.InitialPacketSize,
+           .EnableECN = settings.ecn},
+          rttStats_, connStats_, [this](PacketNumber number) { receivedPacketHandler_.IgnorePacketsBelow(number); },
+          logger_),
+      maxDatagramSize_(config_.InitialPacketSize), creationTime_(now), lastPacketReceivedTime_(now) {}
+
+Connection::~Connection() = default;
+
+TransportParameters Connection::ownParameters() const {
+    const auto streamWindow = static_cast<ByteCount>(config_.InitialStreamReceiveWindow);
+    return {.InitialMaxStreamDataBidiLocal = streamWindow,
+            .InitialMaxStreamDataBidiRemote = streamWindow,
+            .InitialMaxStreamDataUni = streamWindow,
+            .InitialMaxData = static_cast<ByteCount>(config_.InitialConnectionReceiveWindow),
+            .MaxAckDelay = advertisedMaxAckDelay,
+            .MaxUDPPayloadSize = maxPacketBufferSize,
+            .MaxUniStreamNum = config_.MaxIncomingUniStreams,
+            .MaxBidiStreamNum = config_.MaxIncomingStreams,
+            .MaxIdleTimeout = config_.MaxIdleTimeout,
+            .ActiveConnectionIDLimit = activeConnectionIDLimit,
+            .MaxDatagramFrameSize = config_.EnableDatagrams ? maxDatagramFrameSize : noByteCount,
+            .EnableResetStreamAt = config_.EnableStreamResetPartialDelivery};
+}
+
+// MARK: the server's transport parameters
+
+Result<> Connection::checkTransportParameters(const TransportParameters& p) const {
+    if (logger_.Debug()) logger_.Debugf("Processed Transport Parameters: {}", p.String());
+    auto refuse = [](std::string text) {
+        return fail(transportError(TransportErrorCode::TRANSPORT_PARAMETER_ERROR, std::move(text)));
+    };
+    auto unexpected = [&](const char* name, const ConnectionID& expected, const ConnectionID& received) {
+        return refuse(fmt::format("expected {} to equal {}, is {}", name, expected.String(), received.String()));
+    };
+    if (p.InitialSourceConnectionID != handshakeDestConnID_)
+        return unexpected("initial_source_connection_id", handshakeDestConnID_, p.InitialSourceConnectionID);
+    if (p.OriginalDestinationConnectionID != origDestConnID_)
+        return unexpected("original_destination_connection_id", origDestConnID_, p.OriginalDestinationConnectionID);
+    if (!retrySrcConnID_) {
+        if (!p.RetrySourceConnectionID) return {};
+        return refuse("received retry_source_connection_id, although no Retry was performed");
+    }
+    if (!p.RetrySourceConnectionID) return refuse("missing retry_source_connection_id");
+    if (*p.RetrySourceConnectionID != *retrySrcConnID_)
+        return unexpected("retry_source_connection_id", *retrySrcConnID_, *p.RetrySourceConnectionID);
+    return {};
+}
+
+void Connection::applyTransportParameters() {
+    const TransportParameters& p = *peerParams_;
+    idleTimeout_ = config_.MaxIdleTimeout;
+    if (p.MaxIdleTimeout > 0s) idleTimeout_ = std::min(idleTimeout_, p.MaxIdleTimeout);
+    keepAliveInterval_ = std::min(config_.KeepAlivePeriod, idleTimeout_ / 2);
+    streams_.HandleTransportParameters(p);
+    frameParser_.SetAckDelayExponent(p.AckDelayExponent);
+    connFlowController_.UpdateSendWindow(p.InitialMaxData);
+    rttStats_.SetMaxAckDelay(p.MaxAckDelay);
+    if (p.StatelessResetToken) connIDManager_.SetStatelessResetToken(*p.StatelessResetToken);
+    if (p.PreferredAddress)
+        closeOnFailure(connIDManager_.AddPreferredAddress(p.PreferredAddress->ConnectionID,
+                                                          p.PreferredAddress->StatelessResetToken));
+    // A server that takes less than our usual size must not be sent more.
+    const ByteCount largest = std::min(p.MaxUDPPayloadSize, maxPacketBufferSize);
+    mtuDiscoverer_.emplace(rttStats_, std::min<ByteCount>(config_.InitialPacketSize, largest), largest);
+}
+
+StreamFlowController Connection::newFlowController(StreamID id) {
+    ByteCount sendWindow = 0;
+    if (peerParams_) {
+        const bool isUnidirectional = id & 2, isOurs = !(id & 1);
+        sendWindow = isUnidirectional ? peerParams_->InitialMaxStreamDataUni
+                     : isOurs         ? peerParams_->InitialMaxStreamDataBidiRemote
+                                      : peerParams_->InitialMaxStreamDataBidiLocal;
+    }
+    return StreamFlowController(id, connFlowController_, static_cast<ByteCount>(config_.InitialStreamReceiveWindow),
+                                static_cast<ByteCount>(config_.MaxStreamReceiveWindow), sendWindow, rttStats_, logger_);
+}
+
+// MARK: time
+
+Time Connection::idleTimeoutStart() const {
+    return std::max(lastPacketReceivedTime_, firstAckElicitingPacketAfterIdleSentTime_);
+}
+
+Time Connection::nextIdleTimeoutTime() const {
+    return idleTimeoutStart() + std::max(idleTimeout_, 3 * rttStats_.PTO(true));
+}
+
+Time Connection::nextKeepAliveTime() const {
+    if (config_.KeepAlivePeriod == 0s || keepAlivePingSent_) return noTime;
+    return lastPacketReceivedTime_ + std::max(keepAliveInterval_, 3 * rttStats_.PTO(true) / 2);
+}
+
+void Connection::onTimer(Time now) {
+    if (error_) return;
+    if (const Time timeout = sentPacketHandler_.GetLossDetectionTimeout(); isSet(timeout) && timeout <= now)
+        closeOnFailure(sentPacketHandler_.OnLossDetectionTimeout(now));
+
+    if (!handshakeComplete_) {
+        if (now - creationTime_ >= 2 * config_.HandshakeIdleTimeout)
+            destroy(HandshakeTimeoutError);
+        else if (now - idleTimeoutStart() >= config_.HandshakeIdleTimeout)
+            destroy(IdleTimeoutError);
+        return;
+    }
+    if (const Time keepAlive = nextKeepAliveTime(); isSet(keepAlive) && keepAlive <= now) {
+        logger_.Debugf("Sending a keep-alive PING to keep the connection alive.");
+        framer_.QueueControlFrame(PingFrame{});
+        keepAlivePingSent_ = true;
+    } else if (now >= nextIdleTimeoutTime()) {
+        destroy(IdleTimeoutError);
+    }
+}
+
+Time Connection::nextDeadline(bool socketIsFull) const {
+    auto earlier = [](Time a, Time b) { return isSet(b) ? std::min(a, b) : a; };
+    Time deadline;
+    if (!handshakeComplete_)
+        deadline = std::min(creationTime_ + 2 * config_.HandshakeIdleTimeout,
+                            idleTimeoutStart() + config_.HandshakeIdleTimeout);
+    else if (blocked_ == Blocked::No && !socketIsFull && isSet(nextKeepAliveTime()))
+        deadline = nextKeepAliveTime();
+    else
+        deadline = nextIdleTimeoutTime();
+    if (blocked_ == Blocked::Hard || socketIsFull) return deadline;
+    deadline = earlier(deadline, receivedPacketHandler_.GetAlarmTimeout());
+    deadline = earlier(deadline, sentPacketHandler_.GetLossDetectionTimeout());
+    return blocked_ == Blocked::CongestionLimited ? deadline : earlier(deadline, pacingDeadline_);
+}
+
+// MARK: the end
+
+void Connection::close(const platform::Error& error, bool immediate) {
+    if (error_) return;
+    error_ = error;
+    closeImmediately_ = immediate;
+}
+
+void Connection::CloseWithError(ApplicationErrorCode code, const std::string& reason) {
+    closeLocal(asError(ApplicationError{.ErrorCode = code, .ErrorMessage = reason}));
+}
+
+std::optional<OutgoingDatagram> Connection::finish(Time) {
+    if (closeImmediately_)
+        logger_.Errorf("Destroying connection{}: {}", isTimeout(*error_) ? "" : " with error", error_->text());
+    else
+        logger_.Errorf("Closing connection with error: {}", error_->text());
+    const auto* application = error_->as<ApplicationError>();
+    if (!application && !error_->as<TransportError>() && !closeImmediately_)
+        error_ = transportError(TransportErrorCode::INTERNAL_ERROR, error_->text());
+    const auto* transport = error_->as<TransportError>();
+    streams_.CloseWithError(*error_);
+    logger_.Infof("Connection {} closed.", origDestConnID_.String());
+
+    const bool isRemote = transport ? transport->Remote : application && application->Remote;
+    if (closeImmediately_ || isRemote || !sentFirstPacket_) return std::nullopt;
+    auto packed = transport ? packer_->PackConnectionClose(*transport, maxPacketSize())
+                            : packer_->PackApplicationClose(*application, maxPacketSize());
+    if (!packed || !*packed) {
+        logger_.Debugf("Error sending CONNECTION_CLOSE: {}", packed ? "no keys" : packed.error().text());
+        return std::nullopt;
+    }
+    const ECN ecn = sentPacketHandler_.ECNMode((*packed)->IsOnlyShortHeaderPacket());
+    logSent(**packed, ecn);
+    return OutgoingDatagram{std::move((*packed)->Data), ecn};
+}
+
+} // namespace engine::quic

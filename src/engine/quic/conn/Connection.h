@@ -1,0 +1,194 @@
+#pragma once
+// A QUIC client connection as a state machine without threads, sockets or a clock. Datagrams go in and out, the
+// time is handed in, and whoever owns the connection calls it again when `nextDeadline` has come. net/Conn.h runs
+// one on a thread; tests run it with scripted time and loss.
+//
+// One turn:
+//     connection.receive(datagram, now);
+//     connection.onTimer(now);
+//     while (auto datagram = connection.nextDatagram(now)) …send it…
+//     if (connection.Error()) …finish(now), and no more turns…
+
+#include "engine/quic/conn/Config.h"
+#include "engine/quic/conn/MtuDiscoverer.h"
+#include "engine/quic/conn/PacketPacker.h"
+#include "engine/quic/conn/PacketUnpacker.h"
+#include "engine/quic/streams/StreamsMap.h"
+#include "engine/quic/wire/FrameParser.h"
+
+namespace engine::quic {
+
+struct ReceivedDatagram {
+    Bytes data;
+    ECN ecn = ECN::Unsupported;
+    Time rcvTime = noTime;
+};
+struct OutgoingDatagram {
+    Bytes data;
+    ECN ecn = ECN::NotECT;
+};
+
+/// The server asked for another version: the detail of the error that ends this attempt. The next one goes on with
+/// these.
+struct CloseForRecreating {
+    PacketNumber nextPacketNumber;
+    Version nextVersion;
+};
+
+class Connection {
+public:
+    struct Settings {
+        quic::Config config; // completed by populateConfig
+        platform::http::TlsSettings tls;
+        quic::Version version = quic::Version::V1;
+        PacketNumber initialPacketNumber = 0;
+        bool versionNegotiated = false;
+        bool dontFragment = false; // what the socket does and can do
+        bool ecn = false;
+        quic::Logger logger = defaultLogger().WithPrefix("client");
+    };
+    /// Begins the handshake.
+    static Result<std::unique_ptr<Connection>> create(Settings settings, Time now);
+    ~Connection();
+
+    // MARK: turns
+
+    void receive(ReceivedDatagram datagram);
+    /// There is handshake data that should leave before more datagrams are taken in.
+    bool hasHandshakeDataToSend() const;
+    void onTimer(Time now);
+    /// Nothing: all is sent that may be sent now.
+    std::optional<OutgoingDatagram> nextDatagram(Time now);
+    /// When the next turn is due at the latest; with a full socket, sending is no reason for one.
+    Time nextDeadline(bool socketIsFull = false) const;
+
+    // MARK: the end
+
+    /// To be called once after Error() is set: tells the streams, and gives the last datagram, if there is one.
+    std::optional<OutgoingDatagram> finish(Time now);
+    /// How long late packets of the peer may still arrive, counted from `finish`.
+    Duration drainingTime() const { return 3 * rttStats_.PTO(false); }
+
+    /// Marks the connection for closing with an application's code; the first reason counts.
+    void CloseWithError(ApplicationErrorCode code, const std::string& reason);
+    /// The same, for errors of the transport.
+    void closeLocal(const platform::Error& error) { close(error, false); }
+    /// Without a word to the peer.
+    void destroy(const platform::Error& error) { close(error, true); }
+    /// Why the connection has ended; nothing while it lives.
+    const std::optional<platform::Error>& Error() const { return error_; }
+
+    // MARK: for the application
+
+    StreamsMap& Streams() { return streams_; }
+    bool HandshakeComplete() const { return handshakeComplete_; }
+    /// Complete with the handshake.
+    const platform::http::TlsState& TLS() const { return cryptoSetup_->TlsState(); }
+    quic::Version Version() const { return version_; }
+    const ConnectionStats& Stats() const { return connStats_; }
+
+private:
+    Connection(Settings settings, ConnectionID destConnID, Time now);
+    TransportParameters ownParameters() const;
+    Result<> start();
+    void close(const platform::Error& error, bool immediate);
+    /// Closes with the error of `result`, if it has one.
+    void closeOnFailure(const Result<>& result) {
+        if (!result) closeLocal(result.error());
+    }
+
+    // Receiving.
+    Result<> handleDatagram(ReceivedDatagram& datagram);
+    Result<> handlePackets(MutableBytes data, ECN ecn, Time rcvTime);
+    Result<> handleLongHeaderPacket(const Header& header, MutableBytes packet, ECN ecn, Time rcvTime);
+    Result<> handleShortHeaderPacket(MutableBytes packet, bool isCoalesced, ECN ecn, Time rcvTime);
+    Result<> handleUnpacked(const UnpackedPacket& packet, ECN ecn, Time rcvTime);
+    Result<> handleUnpackError(const platform::Error& error, const char* typeName, ByteView packet, ECN ecn,
+                               Time rcvTime);
+    void handleRetryPacket(const Header& header, ByteView packet, Time now);
+    Result<> handleVersionNegotiationPacket(ByteView datagram);
+    void switchDestConnID(const ConnectionID& id);
+
+    // Frames and the handshake.
+    Result<bool> handleFrames(ByteView payload, EncryptionLevel level, Time rcvTime);
+    Result<> handleFrame(Frame& frame, EncryptionLevel level, Time rcvTime);
+    Result<> handleAckFrame(const AckFrame& frame, EncryptionLevel level, Time rcvTime);
+    Result<> handleCryptoFrame(const CryptoFrame& frame, EncryptionLevel level, Time now);
+    Result<> handleHandshakeEvents();
+    void handleHandshakeComplete();
+    Result<> handleHandshakeConfirmed(Time now);
+    Result<> dropEncryptionLevel(EncryptionLevel level, Time now);
+    Result<> checkTransportParameters(const TransportParameters& parameters) const;
+    void applyTransportParameters();
+    StreamFlowController newFlowController(StreamID id);
+
+    // Sending.
+    PacketPacker::Packed packNext(Time now);
+    PacketPacker::Packed packAckOnly(Time now);
+    PacketPacker::Packed packProbe(SendMode mode, Time now);
+    PacketPacker::Packed packAny(Time now);
+    Result<OutgoingDatagram> registerSent(PackedDatagram datagram, Time now);
+    void logSent(const PackedDatagram& datagram, ECN ecn) const;
+    ByteCount maxPacketSize() const;
+
+    // Time.
+    Time idleTimeoutStart() const;
+    Time nextIdleTimeoutTime() const;
+    Time nextKeepAliveTime() const;
+
+    const quic::Config config_;
+    const quic::Version version_;
+    const bool versionNegotiated_;
+    const bool dontFragment_;
+    Logger logger_;
+
+    const ConnectionID origDestConnID_;
+    ConnectionID handshakeDestConnID_; // of our long headers
+    std::optional<ConnectionID> retrySrcConnID_;
+
+    RTTStats rttStats_;
+    ConnectionStats connStats_;
+    ConnectionFlowController connFlowController_;
+    Framer framer_;
+    StreamsMap streams_;
+    CryptoStreams cryptoStreams_;
+    RetransmissionQueue retransmissionQueue_;
+    ConnIDManager connIDManager_;
+    FrameParser frameParser_;
+    ReceivedPacketHandler receivedPacketHandler_;
+    SentPacketHandler sentPacketHandler_;
+    std::unique_ptr<CryptoSetup> cryptoSetup_;
+    std::optional<PacketUnpacker> unpacker_;
+    std::optional<PacketPacker> packer_;
+    std::optional<MtuDiscoverer> mtuDiscoverer_; // once the server's limits are known
+    ByteCount maxDatagramSize_;                  // that congestion control knows of
+    std::optional<TransportParameters> peerParams_;
+
+    bool receivedFirstPacket_ = false;
+    bool receivedRetry_ = false;
+    bool sentFirstPacket_ = false;
+    bool droppedInitialKeys_ = false;
+    bool handshakeComplete_ = false;
+    bool handshakeConfirmed_ = false;
+
+    /// Packets that came before their keys.
+    std::vector<ReceivedDatagram> undecryptablePackets_;
+    std::vector<ReceivedDatagram> undecryptablePacketsToProcess_;
+
+    const Time creationTime_;
+    Time lastPacketReceivedTime_;
+    Time firstAckElicitingPacketAfterIdleSentTime_ = noTime;
+    Duration idleTimeout_{};
+    Duration keepAliveInterval_{};
+    bool keepAlivePingSent_ = false;
+
+    /// Why the last call of nextDatagram gave nothing.
+    enum class Blocked { No, CongestionLimited, Hard };
+    Blocked blocked_ = Blocked::No;
+    Time pacingDeadline_ = noTime;
+
+    std::optional<platform::Error> error_;
+    bool closeImmediately_ = false;
+};
+
+} // namespace engine::quic

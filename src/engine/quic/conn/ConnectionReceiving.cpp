@@ -1,0 +1,383 @@
+// How a connection takes datagrams in: from their packets to the frames inside, and the steps of the handshake.
+
+#include "engine/quic/conn/Connection.h"
+#include "platform/Overloaded.h"
+
+#include <openssl/crypto.h>
+
+namespace engine::quic {
+
+namespace {
+
+constexpr std::size_t maxUndecryptablePackets = 32;
+constexpr std::size_t minStatelessResetSize = 21;
+
+const char* traceName(EncryptionLevel level) {
+    switch (level) {
+    case EncryptionLevel::Initial: return "initial";
+    case EncryptionLevel::Handshake: return "handshake";
+    case EncryptionLevel::ZeroRTT: return "0RTT";
+    case EncryptionLevel::OneRTT: return "1RTT";
+    }
+    return "";
+}
+
+} // namespace
+
+void Connection::receive(ReceivedDatagram datagram) {
+    if (error_) return;
+    closeOnFailure(handleDatagram(datagram));
+    // New keys open packets that came before them; they were here before any further datagram.
+    while (!error_ && !undecryptablePacketsToProcess_.empty())
+        for (ReceivedDatagram& waiting : std::exchange(undecryptablePacketsToProcess_, {}))
+            if (!error_) closeOnFailure(handlePackets(waiting.data, waiting.ecn, waiting.rcvTime));
+    blocked_ = Blocked::No;
+}
+
+bool Connection::hasHandshakeDataToSend() const {
+    return !handshakeComplete_ && (cryptoStreams_.initial.HasData() || cryptoStreams_.handshake.HasData());
+}
+
+// MARK: packets
+
+Result<> Connection::handleDatagram(ReceivedDatagram& datagram) {
+    sentPacketHandler_.ReceivedBytes(static_cast<ByteCount>(datagram.data.size()), datagram.rcvTime);
+    if (IsVersionNegotiationPacket(datagram.data)) return handleVersionNegotiationPacket(datagram.data);
+    return handlePackets(datagram.data, datagram.ecn, datagram.rcvTime);
+}
+
+Result<> Connection::handlePackets(MutableBytes data, ECN ecn, Time rcvTime) {
+    std::optional<ConnectionID> lastConnID;
+    for (int counter = 1; !data.empty(); ++counter) {
+        if (lastConnID) {
+            auto id = ParseConnectionID(data, 0);
+            if (!id) {
+                logger_.Debugf("error parsing packet, couldn't parse connection ID: {}", id.error().text());
+                return {};
+            }
+            if (*id != *lastConnID) {
+                logger_.Debugf("coalesced packet has different destination connection ID: {}, expected {}",
+                               id->String(), lastConnID->String());
+                return {};
+            }
+        }
+        if (!isLongHeader(data[0])) return handleShortHeaderPacket(data, lastConnID.has_value(), ecn, rcvTime);
+
+        auto parsed = ParsePacket(data);
+        if (!parsed) {
+            logger_.Debugf("error parsing packet: {}", parsed.error().text());
+            return {};
+        }
+        const Header& header = parsed->header;
+        lastConnID = header.DestConnectionID;
+        if (header.Version != version_) {
+            logger_.Debugf("Dropping packet with version {:x}. Expected {:x}.",
+                           static_cast<std::uint32_t>(header.Version), static_cast<std::uint32_t>(version_));
+            return {};
+        }
+        const MutableBytes packet = data.first(parsed->packet.size());
+        data = data.subspan(packet.size());
+        if (counter > 1 || !data.empty())
+            logger_.Debugf("Parsed a coalesced packet. Part {}: {} bytes. Remaining: {} bytes.", counter, packet.size(),
+                           data.size());
+        if (auto handled = handleLongHeaderPacket(header, packet, ecn, rcvTime); !handled) return handled;
+    }
+    return {};
+}
+
+Result<> Connection::handleLongHeaderPacket(const Header& header, MutableBytes packet, ECN ecn, Time rcvTime) {
+    if (header.Type == PacketType::Retry) {
+        handleRetryPacket(header, packet, rcvTime);
+        return {};
+    }
+    if (header.Type == PacketType::ZeroRTT) return {}; // not from a server
+    if (header.Type == PacketType::Initial && receivedFirstPacket_ && header.SrcConnectionID != handshakeDestConnID_) {
+        logger_.Debugf("Dropping Initial packet ({} bytes) with unexpected source connection ID: {} (expected {})",
+                       packet.size(), header.SrcConnectionID.String(), handshakeDestConnID_.String());
+        return {};
+    }
+    auto unpacked = unpacker_->UnpackLongHeader(header, packet);
+    if (unpacked) return handleUnpacked(*unpacked, ecn, rcvTime);
+    const EncryptionLevel level =
+        header.Type == PacketType::Initial ? EncryptionLevel::Initial : EncryptionLevel::Handshake;
+    return handleUnpackError(unpacked.error(), traceName(level), packet, ecn, rcvTime);
+}
+
+Result<> Connection::handleShortHeaderPacket(MutableBytes packet, bool isCoalesced, ECN ecn, Time rcvTime) {
+    auto unpacked = unpacker_->UnpackShortHeader(rcvTime, packet);
+    if (unpacked) return handleUnpacked(*unpacked, ecn, rcvTime);
+    // Opening changes neither the two highest bits nor the tag, where the token of a reset would be.
+    if (!isCoalesced && packet.size() >= minStatelessResetSize && packet[0] >> 6 == 1 &&
+        connIDManager_.IsActiveResetToken(packet.last(sizeof(StatelessResetToken)))) {
+        destroy(StatelessResetError);
+        return {};
+    }
+    return handleUnpackError(unpacked.error(), traceName(EncryptionLevel::OneRTT), packet, ecn, rcvTime);
+}
+
+/// Most packets that don't open are dropped; some wait for their keys; a few end the connection.
+Result<> Connection::handleUnpackError(const platform::Error& error, const char* typeName, ByteView packet, ECN ecn,
+                                       Time rcvTime) {
+    if (error.is(ErrKeysDropped)) {
+        logger_.Debugf("Dropping {} packet ({} bytes) because we already dropped the keys.", typeName, packet.size());
+    } else if (error.is(ErrKeysNotYetAvailable)) {
+        if (handshakeComplete_) return {};
+        if (undecryptablePackets_.size() >= maxUndecryptablePackets) {
+            logger_.Infof("Dropping undecryptable packet ({} bytes). Undecryptable packet queue full.", packet.size());
+            return {};
+        }
+        logger_.Infof("Queueing packet ({} bytes) for later decryption", packet.size());
+        undecryptablePackets_.push_back({Bytes(packet.begin(), packet.end()), ecn, rcvTime});
+    } else if (error.is(ErrInvalidReservedBits)) {
+        return fail(transportError(TransportErrorCode::PROTOCOL_VIOLATION, error.text()));
+    } else if (error.is(ErrDecryptionFailed)) {
+        logger_.Debugf("Dropping {} packet ({} bytes) that could not be unpacked. Error: {}", typeName, packet.size(),
+                       error.text());
+    } else if (error.as<HeaderParseError>()) {
+        logger_.Debugf("Dropping {} packet ({} bytes) for which we couldn't unpack the header. Error: {}", typeName,
+                       packet.size(), error.text());
+    } else {
+        return fail(error);
+    }
+    return {};
+}
+
+Result<> Connection::handleUnpacked(const UnpackedPacket& packet, ECN ecn, Time rcvTime) {
+    const EncryptionLevel level = packet.EncryptionLevel;
+    if (logger_.Debug()) {
+        logger_.Debugf("<- Reading packet {} ({} bytes) for connection {}, {}", packet.PacketNumber,
+                       packet.Payload.size(), origDestConnID_.String(), String(level));
+        if (packet.Header)
+            packet.Header->Log(logger_);
+        else
+            logger_.Debugf(
+                "\tShort Header{{DestConnectionID: {}, PacketNumber: {}, PacketNumberLen: {}, KeyPhase: {}}}",
+                ConnectionID().String(), packet.PacketNumber, packet.PacketNumberLen, String(packet.KeyPhase));
+    }
+    if (receivedPacketHandler_.IsPotentiallyDuplicate(packet.PacketNumber, level)) {
+        logger_.Debugf("Dropping (potentially) duplicate packet.");
+        return {};
+    }
+    if (packet.Header && !std::exchange(receivedFirstPacket_, true) &&
+        packet.Header->SrcConnectionID != handshakeDestConnID_) {
+        logger_.Debugf("Received first packet. Switching destination connection ID to: {}",
+                       packet.Header->SrcConnectionID.String());
+        switchDestConnID(packet.Header->SrcConnectionID);
+    }
+    lastPacketReceivedTime_ = rcvTime;
+    firstAckElicitingPacketAfterIdleSentTime_ = noTime;
+    keepAlivePingSent_ = false;
+
+    auto isAckEliciting = handleFrames(packet.Payload, level, rcvTime);
+    if (!isAckEliciting) return fail(isAckEliciting.error());
+    sentPacketHandler_.ReceivedPacket(level, rcvTime);
+    return receivedPacketHandler_.ReceivedPacket(packet.PacketNumber, ecn, level, rcvTime, *isAckEliciting);
+}
+
+void Connection::switchDestConnID(const ConnectionID& id) {
+    handshakeDestConnID_ = id;
+    connIDManager_.ChangeInitialConnID(id);
+}
+
+// MARK: packets without protection
+
+void Connection::handleRetryPacket(const Header& header, ByteView packet, Time now) {
+    if (receivedFirstPacket_) return logger_.Debugf("Ignoring Retry, since we already received a packet.");
+    const ConnectionID sentTo = connIDManager_.Get();
+    if (header.SrcConnectionID == sentTo)
+        return logger_.Debugf("Ignoring Retry, since the server didn't change the Source Connection ID.");
+    if (receivedRetry_) return logger_.Debugf("Ignoring Retry, since a Retry was already received.");
+    constexpr std::size_t tagLength = 16;
+    const auto tag = GetRetryIntegrityTag(packet.first(packet.size() - tagLength), sentTo, header.Version);
+    if (CRYPTO_memcmp(tag.data(), packet.last(tagLength).data(), tagLength) != 0)
+        return logger_.Debugf("Ignoring spoofed Retry. Integrity Tag doesn't match.");
+
+    logger_.Debugf("<- Received Retry: token of {} bytes", header.Token.size());
+    logger_.Debugf("Switching destination connection ID to: {}", header.SrcConnectionID.String());
+    receivedRetry_ = true;
+    sentPacketHandler_.ResetForRetry(now);
+    retrySrcConnID_ = header.SrcConnectionID;
+    switchDestConnID(header.SrcConnectionID);
+    cryptoSetup_->ChangeConnectionID(header.SrcConnectionID);
+    packer_->SetToken(header.Token);
+}
+
+Result<> Connection::handleVersionNegotiationPacket(ByteView datagram) {
+    if (receivedFirstPacket_ || versionNegotiated_) return {};
+    auto packet = ParseVersionNegotiationPacket(datagram);
+    if (!packet) {
+        logger_.Debugf("Error parsing Version Negotiation packet: {}", packet.error().text());
+        return {};
+    }
+    // Nothing protects this packet: only who has seen ours can know its connection IDs.
+    const ByteView sentTo = connIDManager_.Get().Bytes();
+    if (!packet->DestConnectionID.bytes.empty() || !std::ranges::equal(packet->SrcConnectionID.bytes, sentTo)) {
+        logger_.Debugf("Ignoring Version Negotiation packet with unexpected connection IDs.");
+        return {};
+    }
+    auto offers = [&](quic::Version version) {
+        return std::find(packet->Versions.begin(), packet->Versions.end(), version) != packet->Versions.end();
+    };
+    if (offers(version_)) return {};
+    std::string versions;
+    for (quic::Version version : packet->Versions) versions += (versions.empty() ? "" : " ") + String(version);
+    logger_.Infof("Received a Version Negotiation packet. Supported Versions: [{}]", versions);
+    const auto next = std::find_if(config_.Versions.begin(), config_.Versions.end(), offers);
+    if (next == config_.Versions.end()) {
+        destroy(asError(VersionNegotiationError{config_.Versions, packet->Versions}));
+        logger_.Infof("No compatible QUIC version found.");
+        return {};
+    }
+    logger_.Infof("Switching to QUIC version {}.", String(*next));
+    destroy(platform::Error::with(
+        CloseForRecreating{sentPacketHandler_.PeekPacketNumber(EncryptionLevel::Initial).Number, *next},
+        "closing connection in order to recreate it"));
+    return {};
+}
+
+// MARK: frames
+
+/// Returns whether the packet must be acknowledged.
+Result<bool> Connection::handleFrames(ByteView payload, EncryptionLevel level, Time rcvTime) {
+    const bool wasComplete = handshakeComplete_;
+    bool needsAck = false;
+    for (;;) {
+        auto frame = frameParser_.Parse(payload, level);
+        if (!frame) return fail(frame.error());
+        if (!*frame) break;
+        LogFrame(logger_, **frame, false);
+        needsAck = needsAck || isAckEliciting(**frame);
+        if (auto handled = handleFrame(**frame, level, rcvTime); !handled) return fail(handled.error());
+    }
+    if (!wasComplete && handshakeComplete_) handleHandshakeComplete();
+    return needsAck;
+}
+
+Result<> Connection::handleFrame(Frame& received, EncryptionLevel level, Time rcvTime) {
+    return std::visit(
+        platform::Overloaded{
+            [](const PingFrame&) { return Result<>(); },
+            [&](const AckFrame& frame) { return handleAckFrame(frame, level, rcvTime); },
+            [&](const CryptoFrame& frame) { return handleCryptoFrame(frame, level, rcvTime); },
+            [&](const StreamFrame& frame) { return streams_.HandleStreamFrame(frame, rcvTime); },
+            [&](const ResetStreamFrame& frame) { return streams_.HandleResetStreamFrame(frame, rcvTime); },
+            [&](const StopSendingFrame& frame) { return streams_.HandleStopSendingFrame(frame); },
+            [&](const MaxStreamDataFrame& frame) { return streams_.HandleMaxStreamDataFrame(frame); },
+            [&](const StreamDataBlockedFrame& frame) { return streams_.HandleStreamDataBlockedFrame(frame); },
+            [&](const MaxStreamsFrame& frame) {
+                streams_.HandleMaxStreamsFrame(frame);
+                return Result<>();
+            },
+            [&](const MaxDataFrame& frame) {
+                connFlowController_.UpdateSendWindow(frame.MaximumData);
+                return Result<>();
+            },
+            [](const DataBlockedFrame&) { return Result<>(); },
+            [](const StreamsBlockedFrame&) { return Result<>(); },
+            [](const NewTokenFrame&) { return Result<>(); },
+            [&](const NewConnectionIDFrame& frame) { return connIDManager_.Add(frame); },
+            [&](const RetireConnectionIDFrame& frame) -> Result<> {
+                // We have given the server nothing but the empty ID that its packets go to.
+                if (frame.SequenceNumber == 0)
+                    return fail(transportError(
+                        TransportErrorCode::PROTOCOL_VIOLATION,
+                        fmt::format("retired connection ID {} ({}), which was used as the Destination Connection ID on "
+                                    "this packet",
+                                    frame.SequenceNumber, ConnectionID().String())));
+                return fail(
+                    transportError(TransportErrorCode::PROTOCOL_VIOLATION,
+                                   fmt::format("retired connection ID {} (highest issued: 0)", frame.SequenceNumber)));
+            },
+            [&](const PathChallengeFrame& frame) {
+                framer_.QueueControlFrame(PathResponseFrame{frame.Data});
+                return Result<>();
+            },
+            [](const PathResponseFrame&) -> Result<> {
+                return fail(transportError(TransportErrorCode::PROTOCOL_VIOLATION, "unexpected PATH_RESPONSE frame"));
+            },
+            [](const ConnectionCloseFrame& frame) -> Result<> {
+                if (frame.IsApplicationError)
+                    return fail(asError(ApplicationError{
+                        .Remote = true, .ErrorCode = frame.ErrorCode, .ErrorMessage = frame.ReasonPhrase}));
+                return fail(asError(TransportError{.Remote = true,
+                                                   .FrameType = frame.FrameType,
+                                                   .ErrorCode = TransportErrorCode(frame.ErrorCode),
+                                                   .ErrorMessage = frame.ReasonPhrase}));
+            },
+            [&](const HandshakeDoneFrame&) { return handleHandshakeConfirmed(rcvTime); },
+            [](const auto&) -> Result<> { return fail("unexpected frame type"); }},
+        received);
+}
+
+Result<> Connection::handleAckFrame(const AckFrame& frame, EncryptionLevel level, Time rcvTime) {
+    auto acked1RTTPacket = sentPacketHandler_.ReceivedAck(frame, level, rcvTime);
+    if (!acked1RTTPacket) return fail(acked1RTTPacket.error());
+    if (!*acked1RTTPacket) return {};
+    if (auto confirmed = handleHandshakeConfirmed(rcvTime); !confirmed) return confirmed;
+    if (mtuDiscoverer_ && mtuDiscoverer_->CurrentSize() > maxDatagramSize_) {
+        maxDatagramSize_ = mtuDiscoverer_->CurrentSize();
+        sentPacketHandler_.SetMaxDatagramSize(maxDatagramSize_);
+    }
+    return cryptoSetup_->SetLargest1RTTAcked(frame.LargestAcked());
+}
+
+Result<> Connection::handleCryptoFrame(const CryptoFrame& frame, EncryptionLevel level, Time) {
+    if (auto taken = cryptoStreams_.HandleCryptoFrame(frame, level); !taken) return taken;
+    CryptoStream& stream = cryptoStreams_.at(level);
+    for (Bytes message = stream.GetCryptoData(); !message.empty(); message = stream.GetCryptoData())
+        if (auto handled = cryptoSetup_->HandleMessage(message, level); !handled) return handled;
+    return handleHandshakeEvents();
+}
+
+// MARK: the handshake
+
+Result<> Connection::handleHandshakeEvents() {
+    for (;;) {
+        Event event = cryptoSetup_->NextEvent();
+        Result<> handled;
+        switch (event.Kind) {
+        case EventKind::NoEvent: return {};
+        case EventKind::WriteInitialData: handled = cryptoStreams_.initial.Write(event.Data); break;
+        case EventKind::WriteHandshakeData: handled = cryptoStreams_.handshake.Write(event.Data); break;
+        case EventKind::ReceivedReadKeys:
+            std::move(undecryptablePackets_.begin(), undecryptablePackets_.end(),
+                      std::back_inserter(undecryptablePacketsToProcess_));
+            undecryptablePackets_.clear();
+            break;
+        case EventKind::ReceivedTransportParameters:
+            handled = checkTransportParameters(*event.TransportParameters);
+            peerParams_ = std::move(event.TransportParameters);
+            break;
+        case EventKind::HandshakeComplete: handshakeComplete_ = true; break;
+        case EventKind::Discard0RTTKeys:
+        case EventKind::RestoredTransportParameters: break;
+        }
+        if (!handled) return handled;
+    }
+}
+
+void Connection::handleHandshakeComplete() {
+    undecryptablePackets_.clear();
+    connIDManager_.SetHandshakeComplete();
+    applyTransportParameters();
+}
+
+Result<> Connection::handleHandshakeConfirmed(Time now) {
+    if (handshakeConfirmed_) return {};
+    for (EncryptionLevel level : {EncryptionLevel::Initial, EncryptionLevel::Handshake})
+        if (auto dropped = dropEncryptionLevel(level, now); !dropped) return dropped;
+    handshakeConfirmed_ = true;
+    cryptoSetup_->SetHandshakeConfirmed();
+    if (!config_.DisablePathMTUDiscovery && dontFragment_) mtuDiscoverer_->Start(now);
+    return {};
+}
+
+Result<> Connection::dropEncryptionLevel(EncryptionLevel level, Time now) {
+    if (level == EncryptionLevel::Initial && std::exchange(droppedInitialKeys_, true)) return {};
+    sentPacketHandler_.DropPackets(level, now);
+    receivedPacketHandler_.DropPackets(level);
+    if (level == EncryptionLevel::Initial) cryptoSetup_->DiscardInitialKeys();
+    return cryptoStreams_.at(level).Finish();
+}
+
+} // namespace engine::quic

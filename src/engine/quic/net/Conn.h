@@ -1,0 +1,64 @@
+#pragma once
+// A QUIC connection at work: the state machine of conn/Connection.h with its socket and its thread. Safe from any
+// thread.
+//
+//     auto conn = Dial(context, std::move(socket), address, tls);
+//     conn->with([&](Connection& connection) { … });          // under the lock; what came of it is sent at once
+//     conn->wait(context, [&] { return response.has_value(); });
+
+#include "engine/quic/conn/Connection.h"
+#include "platform/Context.h"
+#include "platform/Descriptor.h"
+
+#include <functional>
+#include <netinet/in.h>
+
+namespace engine::quic {
+
+/// A protocol on top of a connection.
+class Application {
+public:
+    virtual ~Application() = default;
+    /// Takes what has arrived and queues answers. Called on the connection's thread, under its lock, after every
+    /// turn, and a last time when the connection has ended. Must not wait.
+    virtual void Process() = 0;
+};
+
+class Conn;
+class ConnRunner;
+
+/// Connects over an IPv4 UDP socket, which belongs to the connection from now on, and returns once the handshake is
+/// complete. `context` bounds only that. An empty server name in `tls` stands for the address.
+Result<std::shared_ptr<Conn>> Dial(const platform::Context& context, platform::Descriptor socket,
+                                   const sockaddr_in& remote, platform::http::TlsSettings tls, Config config = {});
+
+class Conn {
+public:
+    /// Closes the connection with code 0 unless it has ended.
+    ~Conn();
+
+    /// Returns when the server has been told. Does nothing on a connection that has ended. Not for the connection's
+    /// own thread: there, use the Connection's operation.
+    void CloseWithError(ApplicationErrorCode code, const std::string& reason);
+
+    /// Ends with the connection, and gives the reason.
+    const platform::Context& Context() const;
+    sockaddr_in LocalAddr() const;
+    sockaddr_in RemoteAddr() const;
+
+    /// The application is called for as long as somebody else holds it.
+    void setApplication(std::weak_ptr<Application> application);
+    /// Runs `body` under the connection's lock.
+    void with(const std::function<void(Connection&)>& body) const;
+    /// Waits until `ready`, which is asked under the lock after every turn; false when `context` ended first. After
+    /// the connection's end there are no more turns, but the question is still asked once.
+    bool wait(const platform::Context& context, const std::function<bool()>& ready) const;
+
+private:
+    friend Result<std::shared_ptr<Conn>> Dial(const platform::Context&, platform::Descriptor, const sockaddr_in&,
+                                              platform::http::TlsSettings, Config);
+    explicit Conn(std::shared_ptr<ConnRunner> runner) : runner_(std::move(runner)) {}
+    std::shared_ptr<ConnRunner> runner_; // shared with its thread, which may outlive this handle to say goodbye
+};
+
+} // namespace engine::quic
