@@ -14,15 +14,24 @@ namespace {
 struct State {
     std::mutex mutex;
     std::condition_variable ended;
-    int awaited = 0; // how much of the running work the end of the process waits for
+    int running = 0;
+    int awaited = 0; // how much of it the end of the process waits for
     Context context;
+
+    bool wait(Duration limit, const int& count) {
+        std::unique_lock lock(mutex);
+        return ended.wait_for(lock, limit, [&] { return count == 0; });
+    }
 };
 
 State& state() {
     static State* state = [] {
         std::atexit([] {
-            waitForBackgroundWork(2s);
-            ::platform::state().context.cancel();
+            State& all = ::platform::state();
+            all.wait(2s, all.awaited);
+            all.context.cancel();
+            // Libraries end with the process, too: nobody should be using them then.
+            if (all.wait(500ms, all.running)) joinOrLeave({});
         });
         return new State; // never destroyed: its threads may still run while the process ends
     }();
@@ -36,6 +45,7 @@ void runInBackground(const std::string& name, AtExit atExit, std::function<void(
     const int awaited = atExit == AtExit::wait ? 1 : 0;
     {
         std::lock_guard guard(all.mutex);
+        ++all.running;
         all.awaited += awaited;
     }
     // The thread hands itself over when it is done; the next one to end joins it.
@@ -45,15 +55,12 @@ void runInBackground(const std::string& name, AtExit atExit, std::function<void(
         body = nullptr;
         joinOrLeave(self->get_future().get());
         std::lock_guard guard(all.mutex);
+        --all.running;
         all.awaited -= awaited;
         all.ended.notify_all();
     }));
 }
 
-bool waitForBackgroundWork(Duration limit) {
-    State& all = state();
-    std::unique_lock lock(all.mutex);
-    return all.ended.wait_for(lock, limit, [&] { return all.awaited == 0; });
-}
+bool waitForBackgroundWork(Duration limit) { return state().wait(limit, state().awaited); }
 
 } // namespace platform

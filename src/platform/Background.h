@@ -11,7 +11,7 @@ namespace platform {
 /// What the end of the process does about work that still runs.
 enum class AtExit {
     wait,   // for 2 seconds at the most; then its context ends
-    abandon,
+    abandon, // its context ends at once, and it has half a second to take notice
 };
 
 /// Runs `body` on a thread of its own and returns at once.

@@ -11,19 +11,29 @@ namespace platform {
 
 namespace {
 
-Result<Descriptor> connectSocket(int type, const SocketAddress& address, const DialOptions& options) {
-    Descriptor socket(::socket(address.family(), type | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+Result<Descriptor> openSocket(int family, int type, const DialOptions& options) {
+    Descriptor socket(::socket(family, type | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (!socket) return fail(lastPosixError("socket"));
     if (options.control)
         if (auto controlled = options.control(socket.get()); !controlled) return fail(controlled.error());
-    if (options.source.s_addr != INADDR_ANY) {
-        sockaddr_in source{};
-        source.sin_family = AF_INET;
-        source.sin_addr = options.source;
-        if (::bind(socket.get(), reinterpret_cast<const sockaddr*>(&source), sizeof source) < 0)
-            return fail(lastPosixError("bind"));
-    }
-    if (::connect(socket.get(), address.data(), address.size()) < 0 && errno != EINPROGRESS)
+    return socket;
+}
+
+Result<> bindSocket(const Descriptor& socket, in_addr source) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr = source;
+    if (::bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0)
+        return fail(lastPosixError("bind"));
+    return {};
+}
+
+Result<Descriptor> connectSocket(int type, const SocketAddress& address, const DialOptions& options) {
+    auto socket = openSocket(address.family(), type, options);
+    if (!socket) return socket;
+    if (options.source.s_addr != INADDR_ANY)
+        if (auto bound = bindSocket(*socket, options.source); !bound) return fail(bound.error());
+    if (::connect(socket->get(), address.data(), address.size()) < 0 && errno != EINPROGRESS)
         return fail(lastPosixError("connect"));
     return socket;
 }
@@ -67,6 +77,13 @@ Result<Descriptor> dialTcp(const SocketAddress& address, const DialOptions& opti
 
 Result<Descriptor> dialUdp(const SocketAddress& address, const DialOptions& options) {
     return connectSocket(SOCK_DGRAM, address, options);
+}
+
+Result<Descriptor> listenUdp(const DialOptions& options) {
+    auto socket = openSocket(AF_INET, SOCK_DGRAM, options);
+    if (!socket) return socket;
+    if (auto bound = bindSocket(*socket, options.source); !bound) return fail(bound.error());
+    return socket;
 }
 
 Result<std::size_t> receive(const Descriptor& socket, std::span<std::uint8_t> buffer, const Context& context) {

@@ -24,6 +24,9 @@ Result<Descriptor> dialTcp(const SocketAddress& address, const DialOptions& opti
 /// A UDP socket that only exchanges datagrams with `address`; non-blocking.
 Result<Descriptor> dialUdp(const SocketAddress& address, const DialOptions& options);
 
+/// An IPv4 UDP socket on a free port, for datagrams from and to anybody; non-blocking.
+Result<Descriptor> listenUdp(const DialOptions& options);
+
 /// Blocks until something arrives on a non-blocking socket, or the context ends. Reads one datagram, or what there
 /// is of a stream; 0 is the stream's end.
 Result<std::size_t> receive(const Descriptor& socket, std::span<std::uint8_t> buffer, const Context& context);
