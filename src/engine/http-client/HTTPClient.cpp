@@ -26,9 +26,7 @@ Result<> HTTPClient::Construct() {
         return this->control ? this->control(network, address, descriptor) : Result<>();
     };
     if (EnableHTTP3) {
-        auto transport = newHTTP3Transport(tls, control);
-        if (!transport) return fail(transport.error());
-        client_ = std::move(*transport);
+        client_ = newHTTP3Transport(tls, control);
     } else if (!ForwardSocket.empty()) {
         client_ = std::make_unique<http::Transport>(http::TransportOptions{.forwardSocket = ForwardSocket});
     } else {

@@ -13,7 +13,7 @@
 #include "engine/quic/conn/MtuDiscoverer.h"
 #include "engine/quic/conn/PacketPacker.h"
 #include "engine/quic/conn/PacketUnpacker.h"
-#include "engine/quic/streams/StreamsMap.h"
+#include "engine/quic/streams/StreamConnection.h"
 #include "engine/quic/wire/FrameParser.h"
 
 namespace engine::quic {
@@ -35,7 +35,7 @@ struct CloseForRecreating {
     Version nextVersion;
 };
 
-class Connection {
+class Connection final : public StreamConnection {
 public:
     struct Settings {
         quic::Config config; // completed by populateConfig
@@ -49,7 +49,7 @@ public:
     };
     /// Begins the handshake.
     static Result<std::unique_ptr<Connection>> create(Settings settings, Time now);
-    ~Connection();
+    ~Connection() override;
 
     // MARK: turns
 
@@ -70,20 +70,20 @@ public:
     Duration drainingTime() const { return 3 * rttStats_.PTO(false); }
 
     /// Marks the connection for closing with an application's code; the first reason counts.
-    void CloseWithError(ApplicationErrorCode code, const std::string& reason);
+    void CloseWithError(ApplicationErrorCode code, const std::string& reason) override;
     /// The same, for errors of the transport.
     void closeLocal(const platform::Error& error) { close(error, false); }
     /// Without a word to the peer.
     void destroy(const platform::Error& error) { close(error, true); }
     /// Why the connection has ended; nothing while it lives.
-    const std::optional<platform::Error>& Error() const { return error_; }
+    const std::optional<platform::Error>& Error() const override { return error_; }
 
     // MARK: for the application
 
-    StreamsMap& Streams() { return streams_; }
-    bool HandshakeComplete() const { return handshakeComplete_; }
+    StreamsMap& Streams() override { return streams_; }
+    bool HandshakeComplete() const override { return handshakeComplete_; }
     /// Complete with the handshake.
-    const platform::http::TlsState& TLS() const { return cryptoSetup_->TlsState(); }
+    const platform::http::TlsState& TLS() const override { return cryptoSetup_->TlsState(); }
     quic::Version Version() const { return version_; }
     const ConnectionStats& Stats() const { return connStats_; }
 

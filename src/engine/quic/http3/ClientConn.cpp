@@ -18,7 +18,7 @@ const platform::Error shuttingDown{"connection in graceful shutdown"};
 
 } // namespace
 
-ClientConn::ClientConn(QuicConnection& connection, Settings settings)
+ClientConn::ClientConn(quic::StreamConnection& connection, Settings settings)
     : connection_(connection), requestSettings_(settings.Requests), logger_(settings.Logger) {
     openControlStream(settings);
 }

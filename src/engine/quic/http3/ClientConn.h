@@ -14,7 +14,7 @@ namespace engine::http3 {
 /// The detail of an error that came before anything was sent: another connection may take the request.
 struct ConnUnusable {};
 
-class ClientConn {
+class ClientConn final : public quic::Application {
 public:
     struct Settings {
         std::map<std::uint64_t, std::uint64_t> AdditionalSettings; // sent along with our own
@@ -23,7 +23,7 @@ public:
     };
 
     /// Opens the control stream and announces our settings. `connection` must outlive this object.
-    ClientConn(QuicConnection& connection, Settings settings);
+    ClientConn(quic::StreamConnection& connection, Settings settings);
 
     class Exchange {
     public:
@@ -53,7 +53,7 @@ public:
     /// Ends an exchange that nobody waits for any more; does nothing once it's over.
     void Cancel(const ExchangePointer& exchange);
 
-    void Process();
+    void Process() override;
 
     /// What the server announced; nothing until then.
     const std::optional<SettingsFrame>& ServerSettings() const { return serverSettings_; }
@@ -83,7 +83,7 @@ private:
     bool handleGoAway(quic::StreamID id);
     bool stop(ErrCode code, const std::string& reason = "");
 
-    QuicConnection& connection_;
+    quic::StreamConnection& connection_;
     const RequestStream::Settings requestSettings_;
     quic::Logger logger_;
 

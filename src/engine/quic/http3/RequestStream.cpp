@@ -26,7 +26,7 @@ void appendBody(Bytes& buffer, ByteView body, const Headers& trailers) {
 // MARK: the request
 
 Result<RequestStream> RequestStream::create(const Request& request, const RequestExtras& extras, Settings settings,
-                                            QuicConnection& connection) {
+                                            quic::StreamConnection& connection) {
     RequestStream stream(connection, settings);
     stream.isHead_ = request.method == "HEAD";
     stream.maxBodySize_ = request.maxBodySize;

@@ -5,7 +5,7 @@
 #include "engine/quic/http3/Frames.h"
 #include "engine/quic/http3/GzipReader.h"
 #include "engine/quic/http3/HeaderFields.h"
-#include "engine/quic/http3/QuicConnection.h"
+#include "engine/quic/streams/StreamConnection.h"
 
 namespace engine::http3 {
 
@@ -18,7 +18,7 @@ public:
 
     /// Fails when no header section can be made of the request, before anything is sent.
     static Result<RequestStream> create(const Request& request, const RequestExtras& extras, Settings settings,
-                                        QuicConnection& connection);
+                                        quic::StreamConnection& connection);
 
     /// Queues the whole request on its stream.
     void Send(quic::StreamPointer stream);
@@ -33,7 +33,8 @@ public:
 private:
     enum class Stage { FrameStart, Headers, Data, Trailers };
 
-    RequestStream(QuicConnection& connection, Settings settings) : connection_(connection), settings_(settings) {}
+    RequestStream(quic::StreamConnection& connection, Settings settings)
+        : connection_(connection), settings_(settings) {}
 
     void consume(ByteView data);
     void beginFrame(const Frame& frame);
@@ -48,7 +49,7 @@ private:
     void failResponse(ErrCode code, const platform::Error& error);
     void failBody(const platform::Error& error);
 
-    QuicConnection& connection_;
+    quic::StreamConnection& connection_;
     Settings settings_;
     quic::StreamPointer stream_;
 

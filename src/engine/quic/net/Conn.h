@@ -15,15 +15,6 @@
 
 namespace engine::quic {
 
-/// A protocol on top of a connection.
-class Application {
-public:
-    virtual ~Application() = default;
-    /// Takes what has arrived and queues answers. Called on the connection's thread, under its lock, after every
-    /// turn, and a last time when the connection has ended. Must not wait.
-    virtual void Process() = 0;
-};
-
 class Conn;
 class ConnRunner;
 

@@ -2,13 +2,13 @@
 // A QUIC connection without packets: real streams on our side, a script on the server's.
 
 #include "engine/quic/http3/Errors.h"
-#include "engine/quic/http3/QuicConnection.h"
+#include "engine/quic/streams/StreamConnection.h"
 
 #include <map>
 
 namespace engine::http3 {
 
-class FakeConnection final : public QuicConnection {
+class FakeConnection final : public quic::StreamConnection {
 public:
     explicit FakeConnection(int maxStreams = 10) {
         quic::TransportParameters limits;
@@ -21,8 +21,8 @@ public:
 
     quic::StreamsMap& Streams() override { return streams_; }
     bool HandshakeComplete() const override { return handshakeComplete; }
-    platform::http::TlsState TLS() const override { return {.serverName = "server.example"}; }
-    std::optional<platform::Error> Error() const override { return error_; }
+    const platform::http::TlsState& TLS() const override { return tls_; }
+    const std::optional<platform::Error>& Error() const override { return error_; }
     void CloseWithError(quic::ApplicationErrorCode code, const std::string& reason) override {
         if (error_) return;
         closed = String(ErrCode(code)) + (reason.empty() ? "" : ": " + reason);
@@ -83,6 +83,7 @@ private:
                                                                          quic::Logger());
                                    }},
                               framer_};
+    const platform::http::TlsState tls_{.serverName = "server.example"};
     std::optional<platform::Error> error_;
     std::map<quic::StreamID, Sent> sent_;
     std::map<quic::StreamID, quic::ByteCount> offsets_;

@@ -22,6 +22,9 @@ public:
     void reset(StreamID, std::uint64_t code);
     void close(std::uint64_t code, std::string reason = "");
 
+    /// What the service keeps for this connection.
+    std::shared_ptr<void> session;
+
 private:
     friend class QuicServer;
     struct Stream {
@@ -37,7 +40,6 @@ private:
     std::map<StreamID, Stream> streams_;
     std::optional<std::pair<std::uint64_t, std::string>> closing_;
     bool announced_ = false;
-    std::shared_ptr<void> session_; // what the service keeps for this connection
 };
 
 /// What the server does with its connections. Called on its thread.

@@ -1,0 +1,30 @@
+#pragma once
+// A QUIC connection at work, as the HTTP/3 transport uses it: quic::Conn, or a script in tests. Safe from any
+// thread.
+
+#include "engine/quic/streams/StreamConnection.h"
+#include "platform/Context.h"
+
+namespace engine::quic {
+class Conn;
+}
+
+namespace engine::http3 {
+
+class QuicSession {
+public:
+    virtual ~QuicSession() = default;
+
+    /// Runs `body` under the connection's lock; what came of it is sent at once.
+    virtual void with(const std::function<void(quic::StreamConnection&)>& body) = 0;
+    /// Waits until `ready`, which is asked under the lock after every turn, or the context or the connection ends.
+    virtual void wait(const platform::Context& context, const std::function<bool()>& ready) = 0;
+    /// The application is called for as long as somebody else holds it.
+    virtual void setApplication(std::weak_ptr<quic::Application> application) = 0;
+    /// Returns when the server has been told.
+    virtual void CloseWithError(quic::ApplicationErrorCode code, const std::string& reason) = 0;
+};
+
+std::shared_ptr<QuicSession> sessionOver(std::shared_ptr<quic::Conn> conn);
+
+} // namespace engine::http3

@@ -1,0 +1,75 @@
+// The whole client against an independent server: OpenSSL's QUIC and libnghttp3's HTTP/3.
+
+#include "engine/http-client/HTTP3Transport.h"
+#include "engine/quic/support/Http3Service.h"
+
+#include <gtest/gtest.h>
+
+using namespace engine::quic;
+using namespace std::chrono_literals;
+using platform::http::Request;
+using platform::http::Response;
+
+namespace {
+
+class HTTP3Server : public testing::Test {
+protected:
+    Request post(const std::string& path, std::size_t size = 100) const {
+        Request request;
+        request.method = "POST";
+        request.url =
+            *platform::http::Url::parse("https://127.0.0.1:" + std::to_string(ntohs(server.address().sin_port)) + path);
+        request.body = platform::Bytes(size, 'x');
+        request.context = platform::Context().withTimeout(10s);
+        return request;
+    }
+
+    std::atomic<int> answered = 0;
+    QuicServer server{std::make_shared<Http3Service>([this](const Request& request) -> Http3Service::Answer {
+        Response response;
+        response.status = 201;
+        response.headers = {{"Method", request.method}, {"Agent", request.headers.get("User-Agent")}};
+        response.body = request.body.value_or(platform::Bytes());
+        response.trailers = {{"Digest", "d"}};
+        Http3Service::Answer answer(std::move(response));
+        const bool first = ++answered == 1;
+        answer.goAway = request.url.path == "/last";
+        if (request.url.path == "/rejected" && first) answer.resetCode = 0x10b;
+        return answer;
+    })};
+    std::atomic<int> sockets = 0;
+    std::unique_ptr<platform::http::RoundTripper> transport =
+        engine::http_client::newHTTP3Transport(clientTlsSettings(), [this](auto& network, auto& address, int) {
+            EXPECT_EQ(network + address, "udp4:0");
+            ++sockets;
+            return Result<>();
+        });
+};
+
+} // namespace
+
+TEST_F(HTTP3Server, AnswersRequests) {
+    auto response = transport->roundTrip(post("/a?b=c", 300'000));
+    ASSERT_TRUE(response) << response.error().text();
+    EXPECT_EQ(response->statusLine, "201 Created");
+    EXPECT_EQ(response->headers.get("Agent"), "vexnora HTTP/3");
+    EXPECT_EQ(response->body, platform::Bytes(300'000, 'x'));
+    EXPECT_EQ(response->trailers.get("Digest"), "d");
+    EXPECT_EQ(response->tls.applicationProtocol, "h3");
+    EXPECT_GE(response->tls.peerCertificates.size(), 3U);
+
+    for (int i = 0; i < 50; ++i) EXPECT_TRUE(transport->roundTrip(post("/")));
+    EXPECT_EQ(sockets, 1);
+    transport->closeIdleConnections();
+    EXPECT_TRUE(transport->roundTrip(post("/")));
+    EXPECT_EQ(sockets, 2);
+}
+
+TEST_F(HTTP3Server, LeavesOrRefusesWithoutHarm) {
+    auto response = transport->roundTrip(post("/rejected"));
+    ASSERT_TRUE(response) << response.error().text();
+    EXPECT_EQ(answered, 2);
+    EXPECT_TRUE(transport->roundTrip(post("/last")));
+    EXPECT_TRUE(transport->roundTrip(post("/")));
+    EXPECT_EQ(sockets, 3);
+}
