@@ -3,9 +3,12 @@
 #include <cstring>
 #include <exception>
 #include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <sched.h>
 #include <stdexcept>
+#include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
 
@@ -39,16 +42,33 @@ std::string pathOf(const platform::Descriptor& descriptor) {
     return "/proc/" + std::to_string(::getpid()) + "/fd/" + std::to_string(descriptor.get());
 }
 
+/// Puts an empty file of its own in the place of the machine's list of DNS servers, for this thread's view of the
+/// files.
+bool hideResolverFile() {
+    char name[] = "/tmp/tellun-resolver-XXXXXX";
+    platform::Descriptor file(::mkostemp(name, O_CLOEXEC));
+    ::fchmod(file.get(), 0644);
+    const bool isHidden = ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                          ::mount(name, "/etc/resolv.conf", nullptr, MS_BIND, nullptr) == 0;
+    ::unlink(name);
+    return isHidden;
+}
+
+platform::Descriptor openNamespace(const char* kind) {
+    return platform::Descriptor(::open(("/proc/thread-self/ns/" + std::string(kind)).c_str(), O_RDONLY | O_CLOEXEC));
+}
+
 } // namespace
 
 std::string missingRights() { return rights; }
 
 Host::Host() {
     std::thread([this] {
-        if (::unshare(CLONE_NEWNET) == 0)
-            namespace_ = platform::Descriptor(::open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC));
+        if (::unshare(CLONE_NEWNET | CLONE_NEWNS) != 0 || !hideResolverFile()) return;
+        namespace_ = openNamespace("net");
+        files_ = openNamespace("mnt");
     }).join();
-    if (!namespace_) throw std::runtime_error("can't make a network namespace");
+    if (!namespace_) throw std::runtime_error("can't make a host's namespaces");
     ip("link set lo up");
 }
 
@@ -56,7 +76,11 @@ void Host::runBody(const std::function<void()>& body) const {
     std::exception_ptr failure;
     std::thread([&] {
         try {
-            if (::setns(namespace_.get(), CLONE_NEWNET) != 0) throw std::runtime_error("can't enter the namespace");
+            const auto folder = std::filesystem::current_path(); // entering the files leads to their root
+            if (::setns(namespace_.get(), CLONE_NEWNET) != 0 || ::unshare(CLONE_FS) != 0 ||
+                ::setns(files_.get(), CLONE_NEWNS) != 0)
+                throw std::runtime_error("can't enter the host's namespaces");
+            std::filesystem::current_path(folder);
             body();
         } catch (...) {
             failure = std::current_exception();

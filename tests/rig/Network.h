@@ -23,7 +23,8 @@ std::string missingRights();
 #define RIG_OR_SKIP()                                                                                                  \
     if (std::string why = ::rig::missingRights(); !why.empty()) GTEST_SKIP() << "NOT TESTED: " << why
 
-/// A host with nothing but its loopback interface, which is up. Operations throw when the system refuses.
+/// A host with nothing but its loopback interface, which is up, and an /etc/resolv.conf of its own, which names no
+/// server. All other files are the machine's. Operations throw when the system refuses.
 class Host {
 public:
     Host();
@@ -54,7 +55,7 @@ public:
 
 private:
     void runBody(const std::function<void()>& body) const;
-    platform::Descriptor namespace_;
+    platform::Descriptor namespace_, files_;
 };
 
 /// A cable between two hosts. An address may be empty.

@@ -1,5 +1,7 @@
 #include "platform/network/NetworkConfiguration.h"
 
+#include "platform/network/Netlink.h"
+
 #include <algorithm>
 #include <array>
 #include <limits>
@@ -8,12 +10,12 @@
 #include <net/if.h>
 #include <net/if_arp.h>
 #include <netinet/in.h>
-#include <netlink/route/addr.h>
-#include <netlink/route/link.h>
-#include <netlink/route/neighbour.h>
-#include <netlink/route/route.h>
 
 namespace platform {
+
+using netlink::each;
+using netlink::list;
+using netlink::Owned;
 
 namespace {
 
@@ -28,37 +30,6 @@ constexpr NameRule nameRules[] = {
     {"en", InterfaceType::wiredEthernet}, {"eth", InterfaceType::wiredEthernet}, {"wl", InterfaceType::wifi},
     {"ww", InterfaceType::cellular},      {"pdp_ip", InterfaceType::cellular},
 };
-
-struct Freed {
-    void operator()(nl_sock* socket) const { nl_socket_free(socket); }
-    void operator()(nl_cache* cache) const { nl_cache_free(cache); }
-    void operator()(rtnl_route* route) const { rtnl_route_put(route); }
-    void operator()(nl_addr* address) const { nl_addr_put(address); }
-};
-template <class T>
-using Owned = std::unique_ptr<T, Freed>;
-
-Error netlinkError(std::string_view what, int number) { return wrap(what, Error(nl_geterror(number))); }
-
-/// All objects of one kind.
-template <class Allocate>
-Result<Owned<nl_cache>> list(std::string_view what, const Allocate& allocate) {
-    int status = 0;
-    // The kernel cuts a list short when it changes meanwhile.
-    for (int attempt = 0; attempt < 10; ++attempt) {
-        nl_cache* cache = nullptr;
-        status = allocate(&cache);
-        if (status >= 0) return Owned<nl_cache>(cache);
-        if (status != -NLE_DUMP_INTR) break;
-    }
-    return fail(netlinkError(what, status));
-}
-
-template <class Object, class Body>
-void each(const Owned<nl_cache>& cache, const Body& body) {
-    for (nl_object* object = nl_cache_get_first(cache.get()); object; object = nl_cache_get_next(object))
-        body(reinterpret_cast<Object*>(object));
-}
 
 std::string textOf(nl_addr* address) {
     char text[64];
@@ -93,9 +64,9 @@ NetworkInterface::Address describe(rtnl_addr* address) {
 class Reader {
 public:
     Result<NetworkConfiguration> read() {
-        if (!socket_) return fail("no memory for a netlink socket");
-        if (int status = nl_connect(socket_.get(), NETLINK_ROUTE); status < 0)
-            return fail(netlinkError("open netlink socket", status));
+        auto socket = netlink::connect();
+        if (!socket) return fail(socket.error());
+        socket_ = std::move(*socket);
         for (auto step : {&Reader::readLinks, &Reader::readAddresses, &Reader::readRoutes, &Reader::readNeighbours})
             if (auto done = (this->*step)(); !done) return fail(done.error());
 
@@ -202,7 +173,7 @@ private:
         return hop ? rtnl_route_nh_get_ifindex(hop) : 0;
     }
 
-    Owned<nl_sock> socket_{nl_socket_alloc()};
+    netlink::Socket socket_;
     std::map<int, Entry> entries_;
 };
 

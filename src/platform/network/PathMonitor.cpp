@@ -1,14 +1,11 @@
 #include "platform/network/PathMonitor.h"
 
-#include "platform/Descriptor.h"
+#include "platform/network/Netlink.h"
 
-#include <array>
 #include <atomic>
-#include <linux/netlink.h>
 #include <linux/rtnetlink.h>
 #include <mutex>
 #include <poll.h>
-#include <sys/socket.h>
 
 namespace platform {
 
@@ -19,16 +16,8 @@ namespace {
 constexpr auto quietTime = 100ms;   // after the last message of a change
 constexpr auto longestDelay = 400ms; // when messages don't end
 
-Result<Descriptor> openChangeSocket() {
-    Descriptor socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE));
-    if (!socket) return fail(lastPosixError("open netlink socket"));
-    sockaddr_nl groups{};
-    groups.nl_family = AF_NETLINK;
-    groups.nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR | RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_ROUTE;
-    if (::bind(socket.get(), reinterpret_cast<const sockaddr*>(&groups), sizeof groups) < 0)
-        return fail(lastPosixError("subscribe to network changes"));
-    return socket;
-}
+constexpr unsigned watchedGroups =
+    RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR | RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_ROUTE;
 
 } // namespace
 
@@ -49,11 +38,9 @@ struct PathMonitor::State : std::enable_shared_from_this<State> {
     WorkItem reading;
     std::optional<Instant> firstMessage; // since the last reading
 
-    /// What the messages say does not matter: the configuration is read when they end. A message that got lost
-    /// for want of room was one too.
+    /// What the messages say does not matter: the configuration is read when they end.
     void takeMessages() {
-        std::array<char, 32768> ignored;
-        while (::recv(socket.get(), ignored.data(), ignored.size(), 0) >= 0 || errno == ENOBUFS) continue;
+        netlink::takeMessages(socket);
         if (!firstMessage) firstMessage = queue.clock().now();
         readAfter(std::min<Duration>(quietTime, *firstMessage + longestDelay - queue.clock().now()));
     }
@@ -84,7 +71,7 @@ struct PathMonitor::State : std::enable_shared_from_this<State> {
 };
 
 Result<std::unique_ptr<PathMonitor>> PathMonitor::start(Queue& queue, Handler handler) {
-    auto socket = openChangeSocket();
+    auto socket = netlink::subscribe(watchedGroups);
     if (!socket) return fail(socket.error());
     auto configuration = NetworkConfiguration::current(); // after subscribing: no change falls between
     if (!configuration) return fail(configuration.error());

@@ -1,0 +1,95 @@
+#include "platform/host/MachineSettings.h"
+
+#include <array>
+#include <linux/rtnetlink.h>
+#include <poll.h>
+#include <sys/inotify.h>
+
+namespace platform::host {
+
+MachineSettings::MachineSettings(const Places& places, TunnelNetwork network, Queue& answers)
+    : answers_(answers), network_(std::move(network)), resolver_(places.resolverFile, places.keepFolder()),
+      resolverFile_(places.resolverFile) {}
+
+Result<std::unique_ptr<MachineSettings>> MachineSettings::open(const Places& places, const std::string& device,
+                                                               Queue& answers) {
+    auto network = TunnelNetwork::open(device);
+    if (!network) return fail(network.error());
+    std::unique_ptr<MachineSettings> settings(new MachineSettings(places, std::move(*network), answers));
+    if (auto watched = settings->watch(); !watched) return fail(watched.error());
+    return settings;
+}
+
+void MachineSettings::watchResolverFile() {
+    // The folder tells of a file that is replaced, but not of writes to one that is mounted there.
+    ::inotify_add_watch(fileChanges_.get(), resolverFile_.c_str(), IN_CLOSE_WRITE);
+}
+
+Result<> MachineSettings::watch() {
+    auto addresses = netlink::subscribe(RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR);
+    if (!addresses) return fail(addresses.error());
+    addressChanges_ = std::move(*addresses);
+    fileChanges_ = Descriptor(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    if (::inotify_add_watch(fileChanges_.get(), resolverFile_.parent_path().c_str(), IN_CLOSE_WRITE | IN_MOVED_TO) < 0)
+        return fail(lastPosixError("watch the folder of " + resolverFile_.string()));
+
+    addressWatch_ = queue_.watch(addressChanges_.get(), POLLIN, [this](short) {
+        netlink::takeMessages(addressChanges_);
+        network_.refresh(); // a failure is that of a network that has just gone; its next change brings us back
+    });
+    fileWatch_ = queue_.watch(fileChanges_.get(), POLLIN, [this](short) {
+        std::array<char, 4096> names;
+        while (::read(fileChanges_.get(), names.data(), names.size()) > 0) continue;
+        resolver_.reclaim();
+        watchResolverFile();
+    });
+    return {};
+}
+
+void MachineSettings::set(std::optional<tunnel::NetworkSettings> settings,
+                          std::function<void(const Result<>&)> completion) {
+    queue_.async([this, settings = std::move(settings), completion = std::move(completion)] {
+        Result<> applied = isClosed_ ? fail("the tunnel is ending") : apply(settings);
+        answers_.async([applied, completion] { completion(applied); });
+    });
+}
+
+Result<> MachineSettings::apply(const std::optional<tunnel::NetworkSettings>& next) {
+    if (!next) {
+        auto restored = resolver_.restore(), cleared = network_.clear();
+        current_.reset();
+        return restored ? cleared : restored;
+    }
+    if (auto routed = network_.apply(*next); !routed) return routed;
+    if (auto named = resolver_.use(next->dns); !named) {
+        if (current_) {
+            network_.apply(*current_);
+            resolver_.use(current_->dns);
+        } else {
+            network_.clear();
+        }
+        return named;
+    }
+    watchResolverFile();
+    current_ = next;
+    return {};
+}
+
+Result<> MachineSettings::close() {
+    return queue_.sync([this]() -> Result<> {
+        isClosed_ = true;
+        return apply(std::nullopt);
+    });
+}
+
+std::optional<tunnel::NetworkSettings> MachineSettings::current() {
+    return queue_.sync([this] { return current_; });
+}
+
+Result<> MachineSettings::undo(const Places& places) {
+    auto restored = ResolverFile(places.resolverFile, places.keepFolder()).restore();
+    auto removed = TunnelNetwork::removeLeftovers();
+    return restored ? removed : restored;
+}
+
+} // namespace platform::host

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "platform/Queue.h"
+#include "platform/host/ResolverFile.h"
+#include "platform/host/TunnelNetwork.h"
+
+namespace platform::host {
+
+/// Where the tunnel's settings act.
+struct Places {
+    std::string device = "tun%d"; // "%d": the first free number
+    std::filesystem::path resolverFile = "/etc/resolv.conf";
+    std::filesystem::path runFolder;
+
+    std::filesystem::path controlSocket() const { return runFolder / "control"; }
+    std::filesystem::path lockFile() const { return runFolder / "tunnel.lock"; }
+    std::filesystem::path keepFolder() const { return runFolder / "undo"; }
+};
+
+/// Routes, addresses and DNS servers of this machine while the tunnel is up. They follow the machine: new networks
+/// stay in reach, and a resolver file that a DHCP client writes is taken back. Safe from any thread.
+class MachineSettings {
+public:
+    /// `answers` runs the completions, which may take their time.
+    static Result<std::unique_ptr<MachineSettings>> open(const Places&, const std::string& device, Queue& answers);
+
+    /// Requests are carried out in the order of the calls. Nothing takes all settings back. After a failure the earlier
+    /// ones are in force.
+    void set(std::optional<tunnel::NetworkSettings>, std::function<void(const Result<>&)> completion);
+    /// Takes all back at once, on the calling thread; later requests are refused.
+    Result<> close();
+    /// Those in force.
+    std::optional<tunnel::NetworkSettings> current();
+
+    /// Takes back what an ended process has left. For any process.
+    static Result<> undo(const Places&);
+
+private:
+    MachineSettings(const Places&, TunnelNetwork, Queue& answers);
+    Result<> apply(const std::optional<tunnel::NetworkSettings>&);
+    Result<> watch();
+    void watchResolverFile();
+
+    Queue& answers_;
+    // On the queue.
+    TunnelNetwork network_;
+    ResolverFile resolver_;
+    std::optional<tunnel::NetworkSettings> current_;
+    bool isClosed_ = false;
+    const std::filesystem::path resolverFile_;
+    Descriptor addressChanges_, fileChanges_;
+
+    Queue queue_{"network settings"};
+    Source addressWatch_, fileWatch_; // released first
+};
+
+} // namespace platform::host

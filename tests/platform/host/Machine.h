@@ -1,0 +1,49 @@
+#pragma once
+// A machine on a local network, with a tunnel extension that does what a test says, and the rest of the world behind
+// its router.
+
+#include "TemporaryFolder.h"
+#include "platform/SocketAddress.h"
+#include "platform/host/ControlSocket.h"
+#include "rig/Capture.h"
+#include "rig/Network.h"
+
+#include <chrono>
+
+class Machine {
+public:
+    Machine();
+    ~Machine();
+
+    rig::Host host, router;
+    TemporaryFolder root;
+
+    /// Returns once the tunnel is connected, or its process has ended.
+    void startTunnel(const std::string& environment = "");
+    /// Waits until the tunnel's process and its guard have ended; returns the exit status, or 128 + the signal.
+    int waitForEnd();
+    void kill(int signal) const;
+    /// What the process has written to standard error.
+    std::string output() const;
+
+    /// Sends a message to the extension; its answer, or "refused: …".
+    std::string tell(const std::string& message,
+                     platform::host::ControlRequest::Kind = platform::host::ControlRequest::Kind::appMessage) const;
+    std::string command(const std::string& word) const {
+        return tell(word, platform::host::ControlRequest::Kind::command);
+    }
+    std::filesystem::path controlSocket() const { return root.path() / "run/tellun/control"; }
+
+    /// Sends a datagram; "" or the error. `interface` binds the socket to it.
+    std::string send(const std::string& address, const std::string& interface = "") const;
+
+    /// Everything that the tunnel may change.
+    std::string networkState() const;
+
+private:
+    pid_t process_ = 0;
+    int status_ = -1;
+};
+
+/// Asks again until it holds; false after ten seconds.
+bool eventually(const std::function<bool()>& holds);

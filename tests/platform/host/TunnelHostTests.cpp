@@ -1,0 +1,179 @@
+#include "Machine.h"
+
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+using platform::host::ControlRequest;
+using testing::HasSubstr;
+
+namespace {
+
+/// Where the datagrams of `send` went on this link.
+std::vector<std::string> destinations(rig::Capture& capture) {
+    std::vector<std::string> result;
+    for (const auto& packet : capture.take())
+        if (packet.destinationPort == 9999) result.push_back(packet.destination);
+    return result;
+}
+
+class TunnelHost : public testing::Test {
+protected:
+    void SetUp() override { RIG_OR_SKIP(); }
+};
+
+TEST_F(TunnelHost, SendsAllTrafficIntoTheTunnelExceptWhatItsSettingsLeaveOut) {
+    Machine machine;
+    machine.startTunnel();
+    ASSERT_THAT(machine.output(), HasSubstr("connected"));
+    rig::Capture link(machine.host, "eth0"), tunnel(machine.host, "tun0");
+
+    for (const char* address : {"203.0.113.9", "10.14.0.1", "198.51.100.1", "192.168.7.1", "2001:db8:7::1"})
+        EXPECT_EQ(machine.send(address), "") << address;
+    EXPECT_EQ(machine.send("203.0.113.1", "eth0"), ""); // the tunnel's own way to its server
+    const auto before = std::chrono::steady_clock::now();
+    EXPECT_THAT(machine.send("2001:db8:9::1"), HasSubstr("No route to host"));
+    EXPECT_LT(std::chrono::steady_clock::now() - before, 1s);
+
+    EXPECT_THAT(destinations(tunnel), testing::ElementsAre("203.0.113.9", "10.14.0.1"));
+    EXPECT_THAT(destinations(link),
+                testing::ElementsAre("198.51.100.1", "192.168.7.1", "2001:db8:7::1", "203.0.113.1"));
+    EXPECT_EQ(machine.host.shell("grep nameserver /etc/resolv.conf"), "nameserver 10.14.0.1\n");
+    EXPECT_THAT(machine.host.shell("ip link show tun0"), HasSubstr("mtu 1304"));
+}
+
+TEST_F(TunnelHost, LetsNothingOutWhileSettingsChange) {
+    Machine machine;
+    machine.startTunnel();
+    rig::Capture link(machine.host, "eth0");
+    std::atomic<bool> isOver = false;
+    std::atomic<int> sent = 0;
+    std::thread traffic([&] {
+        machine.host.run([&] {
+            const int socket = ::socket(AF_INET, SOCK_DGRAM, 0);
+            const auto to = *platform::SocketAddress::from("203.0.113.9", 9999);
+            while (!isOver) sent += ::sendto(socket, "x", 1, 0, to.data(), to.size()) == 1;
+            ::close(socket);
+        });
+    });
+    for (int i = 0; i < 50; ++i) {
+        EXPECT_EQ(machine.tell("moved"), "ok");
+        EXPECT_NE(machine.tell("some-domains"), "ok");
+        EXPECT_NE(machine.tell("tiny"), "ok");
+        EXPECT_EQ(machine.tell("all"), "ok");
+    }
+    isOver = true;
+    traffic.join();
+    EXPECT_GT(sent, 1000);
+    EXPECT_THAT(destinations(link), testing::IsEmpty());
+}
+
+TEST_F(TunnelHost, KeepsTheEarlierSettingsWhenNewOnesAreRefused) {
+    Machine machine;
+    machine.startTunnel();
+    const std::string before = machine.networkState();
+    EXPECT_THAT(machine.tell("some-domains"), HasSubstr("example.org"));
+    EXPECT_THAT(machine.tell("tiny"), HasSubstr("MTU"));
+    // The table's number may differ, what stands in it may not.
+    auto withoutTable = [](std::string text) {
+        for (std::size_t at; (at = text.find("17002")) != std::string::npos;) text.replace(at, 5, "17001");
+        return text;
+    };
+    EXPECT_EQ(withoutTable(machine.networkState()), withoutTable(before));
+}
+
+TEST_F(TunnelHost, FollowsTheMachineToAnotherNetwork) {
+    Machine machine;
+    machine.startTunnel();
+    machine.router.ip("addr add 192.168.8.1/24 dev eth0");
+    machine.host.ip("addr add 192.168.8.2/24 dev eth0");
+    rig::Capture link(machine.host, "eth0");
+    EXPECT_TRUE(eventually([&] {
+        machine.send("192.168.8.1");
+        return !destinations(link).empty();
+    })) << "the new local network is out of reach";
+
+    // The DHCP client of the new network names its servers; they count again when the tunnel has ended.
+    machine.host.shell("echo nameserver 192.168.8.1 > /etc/resolv.conf");
+    EXPECT_TRUE(
+        eventually([&] { return machine.host.shell("cat /etc/resolv.conf").find("10.14.0.1") != std::string::npos; }));
+    machine.command("stop");
+    machine.waitForEnd();
+    EXPECT_EQ(machine.host.shell("cat /etc/resolv.conf"), "nameserver 192.168.8.1\n");
+}
+
+TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
+    struct End {
+        const char* name;
+        std::function<void(Machine&)> bringAbout;
+        int status;
+    };
+    const End ends[] = {
+        {"stop", [](Machine& m) { m.command("stop"); }, 0},
+        {"Ctrl-C", [](Machine& m) { m.kill(SIGINT); }, 0},
+        {"lost", [](Machine& m) { m.tell("lose", ControlRequest::Kind::silentAppMessage); }, 1},
+        {"crash", [](Machine& m) { m.tell("crash", ControlRequest::Kind::silentAppMessage); }, 128 + SIGABRT},
+        {"kill -9", [](Machine& m) { m.kill(SIGKILL); }, 128 + SIGKILL},
+    };
+    Machine machine;
+    const std::string before = machine.networkState();
+    for (const End& end : ends) {
+        SCOPED_TRACE(end.name);
+        machine.startTunnel();
+        EXPECT_NE(machine.networkState(), before);
+        end.bringAbout(machine);
+        EXPECT_EQ(machine.waitForEnd(), end.status) << machine.output();
+        EXPECT_EQ(machine.networkState(), before);
+    }
+    // Without its guard, the next tunnel tidies up first; this one does not even get to its start.
+    machine.startTunnel();
+    machine.host.shell("kill -9 $(pgrep -P $(cat " + machine.root.path().string() + "/run/tellun/tunnel.lock))");
+    machine.kill(SIGKILL);
+    machine.waitForEnd();
+    EXPECT_NE(machine.networkState(), before);
+    machine.startTunnel("REFUSE_START=1");
+    EXPECT_THAT(machine.output(), HasSubstr("no server wants us"));
+    EXPECT_EQ(machine.waitForEnd(), 1);
+    EXPECT_EQ(machine.networkState(), before);
+}
+
+TEST_F(TunnelHost, TakesCommandsFromItsOwnUserOnly) {
+    Machine machine;
+    machine.startTunnel();
+    EXPECT_THAT(machine.command("status"), HasSubstr("connected to vpn.example through tun0"));
+    EXPECT_EQ(machine.command("sleep"), "");
+    EXPECT_EQ(machine.command("wake"), "");
+    EXPECT_THAT(machine.output(), HasSubstr("sleep\nwake\n"));
+    EXPECT_EQ(machine.tell("flush"), "ok");
+    EXPECT_THAT(machine.command("dance"), HasSubstr("unknown command"));
+    std::vector<std::thread> clients;
+    std::atomic<int> answered = 0;
+    for (int i = 0; i < 8; ++i)
+        clients.emplace_back([&] {
+            for (int j = 0; j < 10; ++j) answered += machine.tell("all") == "ok";
+        });
+    for (std::thread& client : clients) client.join();
+    EXPECT_EQ(answered, 80);
+
+    if (::geteuid() != 0) GTEST_SKIP() << "NOT TESTED: another user needs root";
+    // The socket's mode keeps others out; were it lost, they would be recognised.
+    std::filesystem::permissions(machine.root.path(), std::filesystem::perms(0755));
+    for (mode_t mode : {0600, 0666}) {
+        ::chmod(machine.controlSocket().c_str(), mode);
+        std::string reply;
+        std::thread([&] {
+            ::syscall(SYS_setresuid, 65534, 65534, 65534); // for this thread alone
+            reply = machine.command("stop");
+        }).join();
+        EXPECT_THAT(reply, HasSubstr("only root and the user who runs the tunnel")) << std::oct << mode;
+    }
+    EXPECT_THAT(machine.command("status"), HasSubstr("connected"));
+}
+
+} // namespace
