@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstring>
 #include <net/if.h>
+#include <netdb.h>
 
 namespace platform {
 
@@ -56,6 +57,17 @@ Result<SocketAddress> SocketAddress::parse(const std::string& text) {
         if (port && address && bracketed == (address->family() == AF_INET6)) return *address;
     }
     return fail("\"" + text + "\" is no IP address with a port");
+}
+
+std::string SocketAddress::host() const {
+    char text[NI_MAXHOST];
+    return getnameinfo(data(), size(), text, sizeof text, nullptr, 0, NI_NUMERICHOST) == 0 ? text : "";
+}
+
+bool SocketAddress::isLoopback() const {
+    if (family() == AF_INET6) return IN6_IS_ADDR_LOOPBACK(&reinterpret_cast<const sockaddr_in6&>(storage_).sin6_addr);
+    const in_addr_t address = ntohl(reinterpret_cast<const sockaddr_in&>(storage_).sin_addr.s_addr);
+    return address >> 24 == IN_LOOPBACKNET;
 }
 
 } // namespace platform

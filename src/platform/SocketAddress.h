@@ -19,6 +19,11 @@ public:
     /// "192.0.2.1:53" or "[fe80::1%eth0]:53".
     static Result<SocketAddress> parse(const std::string& text);
 
+    /// The address as a literal, with its zone.
+    std::string host() const;
+    /// Of this very machine.
+    bool isLoopback() const;
+
     int family() const { return storage_.ss_family; }
     const sockaddr* data() const { return reinterpret_cast<const sockaddr*>(&storage_); }
     socklen_t size() const { return family() == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6); }

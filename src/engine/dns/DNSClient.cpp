@@ -41,7 +41,7 @@ Result<Message> DNSClient::query(const std::string& network, const ResolverOptio
     const Client client{.Network = network, .Address = options.Address, .MaxMessageSize = 65'535};
     auto connection = client.dialDeadline(deadline, dialOptions);
     if (!connection) return fail("dial", connection.error());
-    Result<Message> answer = client.QueryWithConn(question, **connection);
+    Result<Message> answer = client.QueryWithConn(question, *connection);
     if (!answer) return fail("query", answer.error());
     return answer;
 }

@@ -1,7 +1,6 @@
 #include "peer/dns/Resolver.h"
 
-#include "engine/dns/Client.h"
-#include "platform/SocketAddress.h"
+#include "platform/MessageSocket.h"
 
 #include <arpa/inet.h>
 #include <poll.h>
@@ -113,10 +112,11 @@ void Resolver::acceptTcp(const Context& context) {
 }
 
 void Resolver::serveTcp(Descriptor socket, const Context& context) {
-    engine::dns::TCPConn connection(std::move(socket), context);
+    platform::MessageSocket connection(platform::MessageSocket::Protocol::tcp, std::move(socket), context);
     Bytes buffer(65'535);
-    while (auto length = connection.Read(buffer))
-        for (const Bytes& answer : answersTo(ByteView(buffer).first(*length), true, context)) connection.Write(answer);
+    while (auto length = connection.read(buffer))
+        for (const Bytes& answer : answersTo(ByteView(buffer).first(*length), true, context))
+            if (!connection.write(answer)) return;
 }
 
 Message addressFor(const Message& query, const std::string& ipv4, const std::string& ipv6) {
