@@ -1,5 +1,7 @@
-// sources: src/engine/dns-filter/dnspacket/DNSPacket.cpp src/platform/packets/IpPacket.cpp src/platform/Error.cpp
 // The answer to any packet is whole, has right checksums, and is the same when it is built in the packet's place.
+
+// sources: src/engine/dns-filter/dnspacket/DNSPacket.cpp src/platform/packets/IpPacket.cpp
+// sources: src/platform/Error.cpp
 
 #include "engine/dns-filter/dnspacket/DNSPacket.h"
 

@@ -1,5 +1,7 @@
+// Whatever unpacks can be packed, and the packed form is stable.
+
 // sources: src/engine/dns/Message.cpp src/engine/dns/ResourceRecord.cpp src/engine/dns/Wire.cpp
-// src/coding/DomainName.cpp src/platform/Error.cpp Whatever unpacks can be packed, and the packed form is stable.
+// sources: src/coding/DomainName.cpp src/platform/Error.cpp
 
 #include "engine/dns/Message.h"
 

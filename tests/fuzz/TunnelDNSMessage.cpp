@@ -1,7 +1,8 @@
+// Whatever is read can be written, and what that says stays the same from then on.
+
 // sources: src/PacketTunnel_Tellun/dns/Message.cpp src/PacketTunnel_Tellun/dns/ResourceRecord.cpp
-// src/PacketTunnel_Tellun/dns/Vocabulary.cpp src/PacketTunnel_Tellun/dns/Wire.cpp src/coding/DomainName.cpp
-// src/coding/Text.cpp src/platform/Error.cpp Whatever is read can be written, and what that says stays the same from
-// then on.
+// sources: src/PacketTunnel_Tellun/dns/Vocabulary.cpp src/PacketTunnel_Tellun/dns/Wire.cpp
+// sources: src/coding/DomainName.cpp src/coding/Text.cpp src/platform/Error.cpp
 
 #include "PacketTunnel_Tellun/dns/Message.h"
 
