@@ -6,6 +6,8 @@
 #include "KRModels/AppFoundation/NotificationName.h"
 #include "platform/network/PathMonitor.h"
 
+#include <map>
+
 namespace kestovane {
 
 using platform::InterfaceType;

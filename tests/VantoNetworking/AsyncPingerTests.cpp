@@ -105,6 +105,25 @@ TEST_F(AsyncPingerTest, IsReleasedFromItsOwnCall) {
     platform::joinOrLeave({}); // its thread, which could not join itself
 }
 
+TEST(AsyncPingerThreadHandlers, LendTheirThread) {
+    auto labelOn = [](AsyncPingerThreadHandlerProtocol& handler, auto lend) {
+        platform::Promise<std::string> label;
+        (handler.*lend)([label](platform::Queue&) { label.resolve(platform::Queue::currentLabel()); });
+        return label.wait(Context().withTimeout(10s)).value_or("none");
+    };
+    constexpr auto execute = &AsyncPingerThreadHandlerProtocol::execute;
+    constexpr auto ifExists = &AsyncPingerThreadHandlerProtocol::withThreadIfExists;
+
+    LazyAsyncPingerThreadHandler lazy;
+    lazy.withThreadIfExists([](auto&) { ADD_FAILURE() << "there is no thread yet"; });
+    EXPECT_EQ(labelOn(lazy, execute), "LazyAsyncPingerThreadHandler-AsyncExecutableThread");
+    EXPECT_EQ(labelOn(lazy, ifExists), "LazyAsyncPingerThreadHandler-AsyncExecutableThread");
+
+    SingleAsyncPingerThreadHandler single(std::make_shared<AsyncExecutableThread>("shared"));
+    single.killThread();
+    EXPECT_EQ(labelOn(single, ifExists), "shared-AsyncExecutableThread");
+}
+
 /// Only notes which pingers start.
 struct NotingThreadHandler : AsyncPingerThreadHandlerProtocol {
     NotingThreadHandler(int number, platform::Channel<int>& started) : number(number), started(started) {}

@@ -75,7 +75,11 @@ public:
         for (const auto& [index, entry] : entries_) order.push_back(&entry);
         std::stable_sort(order.begin(), order.end(), [](auto* a, auto* b) { return a->metrics < b->metrics; });
         for (const Entry* entry : order) configuration.interfaces.push_back(entry->interface);
-        if (const Entry* primary = find(primaryIndex())) configuration.primaryInterface = primary->interface.name;
+        // The kernel holds on to a route whose link is dead, until somebody takes it away.
+        if (const Entry* primary = find(primaryIndex()); primary && primary->interface.isUp)
+            configuration.primaryInterface = primary->interface.name;
+        else if (!order.empty() && order.front()->interface.leadsToInternet)
+            configuration.primaryInterface = order.front()->interface.name;
         return configuration;
     }
 
@@ -128,7 +132,7 @@ private:
 
     void addDefaultRoute(rtnl_route* route, rtnl_nexthop* hop) {
         Entry* entry = find(rtnl_route_nh_get_ifindex(hop));
-        if (!entry) return;
+        if (!entry || !entry->interface.isUp) return;
         NetworkInterface& interface = entry->interface;
         // Bridges, bonds and cards of any name: whatever leads to the internet and is no tunnel.
         if (!interface.isTunnel && interface.type == InterfaceType::other)
@@ -204,7 +208,7 @@ const NetworkInterface* NetworkConfiguration::interface(std::string_view name) c
 NetworkPath NetworkConfiguration::path() const {
     NetworkPath path;
     for (const NetworkInterface& interface : interfaces) {
-        if (!interface.leadsToInternet || !interface.isUp || interface.isTunnel) continue;
+        if (!interface.leadsToInternet || interface.isTunnel) continue;
         NetworkPath::Interface available{interface.name, interface.type};
         for (const auto& address : interface.addresses)
             if (address.isGlobal) available.addresses.push_back(address.text);

@@ -26,7 +26,7 @@ struct NetworkInterface {
     InterfaceType type = InterfaceType::other;
     bool isTunnel = false;
     bool isUp = false; // and has a carrier
-    /// Whether the default route, of either family, can take it.
+    /// Whether it is up, and a default route of either family takes it.
     bool leadsToInternet = false;
     std::vector<Address> addresses;
     std::optional<Router> router;           // of the IPv4 default route

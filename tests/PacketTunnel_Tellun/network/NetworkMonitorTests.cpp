@@ -1,6 +1,7 @@
 #include "AsyncVanto/Atomic.h"
 #include "PacketTunnel_Tellun/network/NetworkInfo.h"
 #include "PacketTunnel_Tellun/network/NetworkMonitor.h"
+#include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 #include "platform/Channel.h"
 #include "platform/Thread.h"
 #include "rig/Network.h"
@@ -120,6 +121,7 @@ TEST(NetworkMonitor, FollowsRealLinks) {
         return calls->next(count);
     };
     EXPECT_EQ(after(machine.home, "ip link set eth0 down", 2), "update lost ") << "unplugged";
+    EXPECT_FALSE(machine.host.run(NetworkUtilities::getDefaultGateway)) << "the route is still there, but dead";
     EXPECT_EQ(after(machine.home, "ip link set eth0 up", 2), "update restored ") << "plugged in again";
     EXPECT_EQ(after(machine.host, "ip addr add 10.1.0.3/24 dev eth0", 1), "update ") << "a new address";
     EXPECT_EQ(after(machine.host, "ip route del default && ip route add default via 10.1.0.9 metric 100", 1),
