@@ -3,6 +3,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <spawn.h>
+#include <sstream>
 #include <sys/wait.h>
 
 namespace peer {
@@ -19,7 +20,8 @@ platform::Result<std::unique_ptr<PeerProcess>> PeerProcess::start(const std::vec
     server->fromServer_ = Descriptor(output[0]);
 
     std::string program = TELLUN_PEER_PROGRAM;
-    std::vector<char*> words{program.data()};
+    std::string address = "--address", own;
+    std::vector<char*> words{program.data(), address.data(), own.data()}; // a later one counts
     for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
     words.push_back(nullptr);
     posix_spawn_file_actions_t files;
@@ -30,8 +32,10 @@ platform::Result<std::unique_ptr<PeerProcess>> PeerProcess::start(const std::vec
     posix_spawn_file_actions_destroy(&files);
     if (error) return fail(program, platform::posixError(error));
     serverOutput.reset();
-    server->greeting_ = server->readLine();
-    if (!server->greeting_.starts_with("ready")) return fail("tellun-peer did not start");
+    std::istringstream greeting(server->readLine());
+    std::string word;
+    greeting >> word >> server->address_ >> word >> server->selfHealingPort_;
+    if (!greeting) return fail("tellun-peer did not start");
     return server;
 }
 

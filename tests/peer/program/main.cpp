@@ -1,8 +1,8 @@
 // tellun-peer [--address ADDRESS] [--hostname NAME] [--selfheal-hostname NAME] [--selfheal-port PORT]
 //             [--data-ports COUNT] [--tun NAME] [--authority FOLDER]
 //
-// Prints one line when it is ready, then answers the commands that come on standard input, a line each; "help" lists
-// them. Runs until it is told to terminate.
+// Prints "ready ADDRESS selfheal PORT" when it is, then answers the commands that come on standard input, a line each;
+// "help" lists them. Runs until it is told to terminate.
 
 #include "peer/Peer.h"
 

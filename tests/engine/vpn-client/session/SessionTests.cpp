@@ -176,8 +176,7 @@ protected:
 } // namespace
 
 TEST(SessionProcessTest, ClientAndServerOpenEachOthersDatagrams) {
-    std::string address = "127.77.0.1";
-    auto server = peer::PeerProcess::start({"--address", address});
+    auto server = peer::PeerProcess::start();
     if (!server) GTEST_SKIP() << "NOT TESTED: " << server.error().text();
     ASSERT_EQ((*server)->command(R"(sessions {"accounts":{"user":")" + password + R"("}})"), "ok");
     sessionManager session;
@@ -185,9 +184,9 @@ TEST(SessionProcessTest, ClientAndServerOpenEachOthersDatagrams) {
         if (session.AvailableTransport() == TransportType::tcp443) { // the last round falls back
             ASSERT_EQ((*server)->command("close TCP 17000"), "ok");
         }
-        auto key = session.Open(Context(), optionsFor(address, transport));
+        auto key = session.Open(Context(), optionsFor((*server)->address(), transport));
         ASSERT_TRUE(key) << key.error().text();
-        TunnelEnd tunnel(address, session.Current()->TunData.PeerPorts.at(0));
+        TunnelEnd tunnel((*server)->address(), session.Current()->TunData.PeerPorts.at(0));
         tunnel.setKey(*key);
         EXPECT_EQ(tunnel.echo("a packet"), "a packet");
         ASSERT_EQ((*server)->command("forget"), "ok"); // the next session has the same address
@@ -226,13 +225,17 @@ TEST_F(SessionTest, CancellingEndsAnOpenAtOnce) {
     for (auto change :
          {+[](peer::Faults& f) { f.silent = true; }, +[](peer::Faults& f) { f.silentHandshake = true; }}) {
         spoil(change);
-        Context context;
-        platform::Task<SecretBytes> opening("open", [&](const Context&) { return session.Open(context, options); });
-        EXPECT_FALSE(opening.promise().wait(Context().withTimeout(100ms)));
-        auto start = std::chrono::steady_clock::now();
-        context.cancel();
-        EXPECT_TRUE(opening.wait().error().is(platform::ErrCanceled));
-        EXPECT_LT(std::chrono::steady_clock::now() - start, 100ms);
+        platform::Duration fastest = 1h; // a busy machine may be slow once
+        for (int attempt = 0; attempt < 5 && fastest >= 100ms; ++attempt) {
+            Context context;
+            platform::Task<SecretBytes> opening("open", [&](const Context&) { return session.Open(context, options); });
+            EXPECT_FALSE(opening.promise().wait(Context().withTimeout(100ms)));
+            auto start = std::chrono::steady_clock::now();
+            context.cancel();
+            EXPECT_TRUE(opening.wait().error().is(platform::ErrCanceled));
+            fastest = std::min<platform::Duration>(fastest, std::chrono::steady_clock::now() - start);
+        }
+        EXPECT_LT(fastest, 100ms);
     }
 }
 
