@@ -9,18 +9,18 @@
 
 namespace platform {
 
-namespace {
-
-// The first names a resolver on this machine where there is one; the others are where that one keeps its servers.
-constexpr const char* files[] = {"/etc/resolv.conf", "/run/systemd/resolve/resolv.conf",
-                                 "/run/NetworkManager/no-stub-resolv.conf"};
-
-} // namespace
-
-std::vector<std::string> systemResolvers() {
+std::vector<std::string> systemResolvers(const std::filesystem::path& root) {
+    const std::filesystem::path files[] = {
+        root / "etc/resolv.conf",
+        // Where the first one names a resolver on this machine, that one's own servers.
+        root / "run/systemd/resolve/resolv.conf",
+        root / "run/NetworkManager/no-stub-resolv.conf",
+        // Where it names the tunnel's servers, what stood there before (platform/host/ResolverFile.h).
+        folders::runtime() / "undo/resolver.original",
+    };
     std::vector<std::string> servers;
-    for (const char* name : files) {
-        std::ifstream file(folders::system(name));
+    for (const auto& path : files) {
+        std::ifstream file(path);
         for (std::string line; std::getline(file, line);) {
             std::istringstream words(line);
             std::string key, server;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -7,7 +8,7 @@ namespace platform {
 
 /// The DNS servers of the machine's connections, in the system's order; IPv6 addresses may end with "%" and an
 /// interface. A resolver on the machine itself does not count: it asks whatever server is in force, which may be the
-/// tunnel's own. Read afresh by each call; any thread.
-std::vector<std::string> systemResolvers();
+/// tunnel's own. Read afresh by each call; any thread. Tests may give another root for the system's files.
+std::vector<std::string> systemResolvers(const std::filesystem::path& root = "/");
 
 } // namespace platform
