@@ -1,0 +1,44 @@
+#pragma once
+// What the tunnel tells the product's other programs: that something changed. The change itself stands in the session
+// information.
+
+#include "platform/store/SharedNotifications.h"
+
+#include <string>
+
+namespace kestovane {
+
+/// A subscription; it lasts until `unsubscribe`, or until its last copy is gone.
+class CFNotificationToken {
+public:
+    CFNotificationToken(std::string name, std::shared_ptr<void> observation)
+        : name_(std::move(name)), observation_(std::make_shared<std::shared_ptr<void>>(std::move(observation))) {}
+    const std::string& name() const { return name_; }
+    void unsubscribe() const { observation_->reset(); }
+    friend bool operator==(const CFNotificationToken& a, const CFNotificationToken& b) {
+        return a.observation_ == b.observation_;
+    }
+
+private:
+    std::string name_;
+    std::shared_ptr<std::shared_ptr<void>> observation_;
+};
+
+struct CFNotificationName {
+    std::string name;
+    void post() const { platform::store::postShared(name); }
+    /// `callBack` runs on a queue of the system's.
+    [[nodiscard]] CFNotificationToken subscribe(std::function<void()> callBack) const {
+        return {name, platform::store::observeShared(name, std::move(callBack))};
+    }
+};
+
+namespace DarwinNotifications {
+inline const CFNotificationName vpnGotResumed{"com.kestovane.vpn_got_resumed"};
+inline const CFNotificationName vpnPausedForTrustedNetwork{"com.kestovane.vpn_paused_for_trusted_network"};
+inline const CFNotificationName webContentBlockerIPv6Detected{"com.kestovane.wcb_ipv6_detected"};
+inline const CFNotificationName tunnelServerIpsChanged{"com.kestovane.tunnel_server_ips_changed"};
+inline const CFNotificationName tunnelInterfaceChanged{"com.kestovane.tunnel_interface_changed"};
+} // namespace DarwinNotifications
+
+} // namespace kestovane

@@ -1,0 +1,88 @@
+#pragma once
+// The commands that the application sends to the running tunnel, and the replies that belong to them, as JSON:
+// {"pause":{"seconds":300}}.
+
+#include "KRModels/connection/KeychainReferences.h"
+#include "KRModels/connection/VpnSessionInfo.h"
+
+#include <variant>
+
+namespace kestovane {
+
+namespace command {
+
+struct Pause {
+    std::uint64_t seconds = 0;
+    CODING_CASE(Pause, "pause", seconds)
+};
+struct Resume {
+    CODING_CASE(Resume, "resume")
+};
+struct GetStatus {
+    CODING_CASE(GetStatus, "getStatus")
+};
+struct Reconnect {
+    CODING_CASE(Reconnect, "reconnect")
+};
+struct SetVpnSessionInfo {
+    VpnSessionInfo session;
+    CODING_CASE_KEYS(SetVpnSessionInfo, "setVpnSessionInfo", (session, "_0"))
+};
+struct GetVpnSessionInfo {
+    CODING_CASE(GetVpnSessionInfo, "getVpnSessionInfo")
+};
+struct CompleteVpnSessionInfo {
+    CODING_CASE(CompleteVpnSessionInfo, "completeVpnSessionInfo")
+};
+struct SetDareSettings {
+    DARESettings settings;
+    CODING_CASE_KEYS(SetDareSettings, "dareSettings", (settings, "_0"))
+};
+struct SavePasswordRef {
+    std::string password;
+    CODING_CASE(SavePasswordRef, "savePasswordRef", password)
+};
+struct EnableWebContentBlocker {
+    std::int64_t categories = 0; // a mask
+    std::optional<std::string> filterApiAddress;
+    CODING_CASE_KEYS(EnableWebContentBlocker, "enableWebContentBlocker", (categories, "_0"),
+                     (filterApiAddress, "filterApiAddress"))
+};
+struct DisableWebContentBlocker {
+    CODING_CASE(DisableWebContentBlocker, "disableWebContentBlocker")
+};
+struct UpdateWebContentBlockerCategories {
+    std::int64_t categories = 0;
+    CODING_CASE_KEYS(UpdateWebContentBlockerCategories, "updateWebContentBlockerCategories", (categories, "_0"))
+};
+struct SaveWebContentBlockerCredentials {
+    WebContentBlockerAccountRefRequest account;
+    CODING_CASE_KEYS(SaveWebContentBlockerCredentials, "saveWebContentBlockerCredentials", (account, "_0"))
+};
+
+} // namespace command
+
+using TellunTunnelMessage =
+    std::variant<command::Pause, command::Resume, command::GetStatus, command::Reconnect, command::SetVpnSessionInfo,
+                 command::GetVpnSessionInfo, command::CompleteVpnSessionInfo, command::SetDareSettings,
+                 command::SavePasswordRef, command::EnableWebContentBlocker, command::DisableWebContentBlocker,
+                 command::UpdateWebContentBlockerCategories, command::SaveWebContentBlockerCredentials>;
+
+/// For the log: "pause(300s)", "savePasswordRef". Never shows a secret.
+std::string description(const TellunTunnelMessage& message);
+
+struct TellunTunnelVPNStatusResponse {
+    bool isPaused = false;
+    CODING_RECORD(TellunTunnelVPNStatusResponse, isPaused)
+};
+
+/// The answer to a message that could not be read.
+struct MessageDecodingError {
+    std::string text;
+    CODING_CASE_KEYS(MessageDecodingError, "messageDecodingError", (text, "_0"))
+};
+using TellunTunnelMessageError = std::variant<MessageDecodingError>;
+std::string shortDescription(const TellunTunnelMessageError& error);
+std::string localizedDescription(const TellunTunnelMessageError& error);
+
+} // namespace kestovane

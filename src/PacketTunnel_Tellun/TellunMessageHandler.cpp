@@ -1,0 +1,176 @@
+#include "PacketTunnel_Tellun/TellunMessageHandler.h"
+
+#include "KRLog/DiagLog.h"
+#include "KRModels/AppFoundation/Constants.h"
+#include "PacketTunnel_Tellun/TunnelSDNManager.h"
+#include "coding/Json.h"
+#include "platform/Background.h"
+#include "platform/Bundle.h"
+#include "platform/Overloaded.h"
+#include "platform/store/Keychain.h"
+
+namespace kestovane {
+
+using namespace std::chrono_literals;
+using platform::Bytes;
+using Reply = TellunMessageHandler::Reply;
+
+namespace {
+
+constexpr auto longestNameFlush = 2s;
+constexpr auto settingsDelay = 3s; // the application may still be changing its mind
+
+void log(const std::string& message, DiagLogFlag flag = DiagLogFlag::info,
+         CallSite site = std::source_location::current()) {
+    DiagLog::shared()->logTellunEvent(message, flag, {}, site);
+}
+
+template <class T>
+Reply encoded(const T& reply) {
+    const std::string json = coding::toJson(reply);
+    return Bytes(json.begin(), json.end());
+}
+
+Reply status(bool isPaused) { return encoded(TellunTunnelVPNStatusResponse{isPaused}); }
+
+/// Keeps a secret under the extension's own name, and returns the reference to it.
+platform::Result<Bytes> saveSecret(const std::string& account, const std::string& secret) {
+    return platform::store::Keychain::standard()->save(platform::Bundle::main().identifier.value_or(""), "", account,
+                                                       Bytes(secret.begin(), secret.end()));
+}
+
+} // namespace
+
+TellunMessageHandler::TellunMessageHandler(
+    std::weak_ptr<TellunTunnelPauseHandling> tunnelProvider,
+    std::weak_ptr<TellunTunnelInfoProviding> tunnelInfoProvider,
+    std::shared_ptr<TunnelVpnSessionInfoManager> vpnSessionInfoManager, std::shared_ptr<TunnelSDNManager> sdnManager,
+    std::shared_ptr<TellunWebContentBlockerManagerProtocol> webContentBlockerManager,
+    std::shared_ptr<PacketTunnelInterfacing> packetTunnelInterface,
+    std::shared_ptr<TunnelPreferencesProtocol> tunnelPreferences)
+    : tunnelProvider_(std::move(tunnelProvider)), tunnelInfoProvider_(std::move(tunnelInfoProvider)),
+      vpnSessionInfoManager_(std::move(vpnSessionInfoManager)), sdnManager_(std::move(sdnManager)),
+      webContentBlockerManager_(std::move(webContentBlockerManager)),
+      packetTunnelInterface_(std::move(packetTunnelInterface)), tunnelPreferences_(std::move(tunnelPreferences)) {}
+
+void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler completionHandler) {
+    log("Received app message");
+    auto reply = [&](const Reply& answer) {
+        if (completionHandler) completionHandler(answer);
+    };
+    auto received = coding::fromJson<TellunTunnelMessage>(platform::textOf(message));
+    if (!received) {
+        log("Failed to decode app message: " + received.error().text(), DiagLogFlag::error);
+        return reply(encoded(TellunTunnelMessageError(MessageDecodingError{received.error().text()})));
+    }
+    log("Received " + description(*received) + " command");
+    const auto tunnel = tunnelProvider_.lock();
+    std::visit(
+        platform::Overloaded{
+            [&](const command::Pause& pause) {
+                if (tunnel) tunnel->pauseVPN(pause.seconds);
+                reply(status(true));
+            },
+            [&](const command::Resume&) {
+                if (tunnel) tunnel->resumeVPN();
+                reply(status(false));
+            },
+            [&](const command::GetStatus&) { reply(status(isPaused())); },
+            [&](const command::Reconnect&) {
+                if (tunnel) tunnel->reconnectTunnel();
+                reply(status(isPaused()));
+            },
+            [&](command::SetVpnSessionInfo& set) {
+                vpnSessionInfoManager_->setVpnSessionInfo(std::make_shared<VpnSessionInfo>(std::move(set.session)),
+                                                          std::source_location::current());
+                reply({});
+            },
+            // Without anybody to receive them, the session and the reference would be lost.
+            [&](const command::GetVpnSessionInfo&) {
+                if (completionHandler) reply(vpnSessionInfoManager_->encodedVpnSessionInfo());
+            },
+            [&](const command::CompleteVpnSessionInfo&) {
+                if (completionHandler) reply(vpnSessionInfoManager_->encodeAndCompleteVpnSessionInfo());
+            },
+            [&](const command::SetDareSettings& dare) {
+                vpnSessionInfoManager_->updateDareSettings(dare.settings);
+                const auto info = tunnelInfoProvider_.lock();
+                sdnManager_->start(info ? info->tunnelInterfaceName() : std::nullopt, settingsDelay);
+                reply({});
+            },
+            [&](const command::SavePasswordRef& save) { reply(savePasswordRef(save.password)); },
+            [&](const command::EnableWebContentBlocker& enable) { enableWebContentBlocker(enable, completionHandler); },
+            [&](const command::DisableWebContentBlocker&) {
+                tunnelPreferences_->isWebContentBlockerEnabled.set(false);
+                if (isPaused()) {
+                    webContentBlockerManager_->stopNonVpnWebContentBlocker();
+                } else {
+                    webContentBlockerManager_->stopVpnWebContentBlocker();
+                    refreshNames();
+                }
+                reply({});
+            },
+            [&](const command::UpdateWebContentBlockerCategories& update) {
+                tunnelPreferences_->webContentBlockerCategories.set(update.categories);
+                if (isPaused())
+                    webContentBlockerManager_->updateNonVpnWebContentBlockerCategories(update.categories);
+                else if (webContentBlockerManager_->updateVpnWebContentBlockerCategories(update.categories))
+                    refreshNames();
+                reply({});
+            },
+            [&](const command::SaveWebContentBlockerCredentials& save) {
+                if (completionHandler) reply(saveWebContentBlockerCredentials(save.account));
+            },
+        },
+        *received);
+}
+
+bool TellunMessageHandler::isPaused() const {
+    const auto tunnel = tunnelProvider_.lock();
+    return tunnel && tunnel->isPaused();
+}
+
+void TellunMessageHandler::refreshNames(std::function<void()> completion) const {
+    if (const auto tunnel = tunnelProvider_.lock())
+        tunnel->refreshTunnelNetworkSettingsForWebContentBlocker(std::move(completion));
+    else if (completion)
+        completion();
+}
+
+Reply TellunMessageHandler::savePasswordRef(const std::string& password) const {
+    using namespace Constants::VPN;
+    auto reference = saveSecret(name(Manager::tellun, KRVPNTransportLayer::udp), password);
+    if (reference) return encoded(PasswordRefResponse{*reference});
+    log("Failed to save password ref to keychain: " + reference.error().text(), DiagLogFlag::error);
+    return std::nullopt;
+}
+
+Reply TellunMessageHandler::saveWebContentBlockerCredentials(const WebContentBlockerAccountRefRequest& request) const {
+    auto reference = saveSecret(request.username, request.password);
+    if (reference) return encoded(WebContentBlockerAccountRefResponse{*reference});
+    log("Failed to save WCB credentials ref: " + reference.error().text(), DiagLogFlag::error);
+    return std::nullopt;
+}
+
+void TellunMessageHandler::enableWebContentBlocker(const command::EnableWebContentBlocker& command,
+                                                   ReplyHandler completionHandler) {
+    tunnelPreferences_->isWebContentBlockerEnabled.set(true);
+    tunnelPreferences_->webContentBlockerCategories.set(command.categories);
+    if (command.filterApiAddress) tunnelPreferences_->webContentBlockerFilterApiIps.set({*command.filterApiAddress});
+
+    // The handler lives as long as the process.
+    platform::runInBackground("blocker start", platform::AtExit::abandon, [=, this](const platform::Context& context) {
+        if (isPaused()) {
+            webContentBlockerManager_->startNonVpnWebContentBlocker(context, command.categories);
+        } else {
+            webContentBlockerManager_->startVpnWebContentBlocker(packetTunnelInterface_->protocolConfiguration(),
+                                                                 command.categories);
+            platform::Promise<> refreshed;
+            refreshNames([refreshed] { refreshed.resolve(); });
+            refreshed.wait(context.withTimeout(longestNameFlush));
+        }
+        if (completionHandler) completionHandler({});
+    });
+}
+
+} // namespace kestovane

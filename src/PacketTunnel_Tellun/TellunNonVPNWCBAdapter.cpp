@@ -1,0 +1,99 @@
+#include "PacketTunnel_Tellun/TellunNonVPNWCBAdapter.h"
+
+#include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/TunnelInterface.h"
+#include "engine/api/engine.h"
+#include "platform/Published.h"
+
+#include <fmt/format.h>
+
+namespace kestovane {
+
+namespace {
+
+constexpr int resolverTimeout = 3; // seconds
+
+// The engine's callback carries no context: it finds the handler here.
+platform::Published<TellunNonVPNWCBAdapter::WebsiteBlockedHandler>& current() {
+    static auto& current = *new platform::Published<TellunNonVPNWCBAdapter::WebsiteBlockedHandler>;
+    return current;
+}
+
+void nonVpnBlockedCallback(void*, char* domain, std::uint64_t categories) {
+    if (!domain) return;
+    platform::Queue::main().async([name = std::string(domain), categories] {
+        if (auto handler = current().load()) (*handler)(name, categories);
+    });
+}
+
+void log(const std::string& message, DiagLogFlag flag = DiagLogFlag::info,
+         CallSite site = std::source_location::current()) {
+    DiagLog::shared()->logTellunEvent(message, flag, {}, site);
+}
+
+} // namespace
+
+TellunNonVPNWCBAdapter::TellunNonVPNWCBAdapter(WebsiteBlockedHandler websiteBlockedHandler)
+    : websiteBlockedHandler_(std::make_shared<WebsiteBlockedHandler>(std::move(websiteBlockedHandler))) {
+    current().store(websiteBlockedHandler_);
+}
+
+TellunNonVPNWCBAdapter::~TellunNonVPNWCBAdapter() {
+    if (current().load() == websiteBlockedHandler_) current().store(nullptr);
+}
+
+std::int32_t TellunNonVPNWCBAdapter::startWebContentBlocker(const std::string& defaultDNSResolverAddress,
+                                                            std::uint64_t categories, const std::string& credentials,
+                                                            const std::string& serverUrl,
+                                                            const std::optional<std::string>& serverName) {
+    return queue_.sync([&] {
+        const auto descriptor = TunnelInterface::locateTunnelFileDescriptor();
+        if (!descriptor) {
+            log("DNSTunOn failed: could not locate tunnel file descriptor", DiagLogFlag::error);
+            return 1;
+        }
+        ResolveOptions resolve{defaultDNSResolverAddress.c_str(), resolverTimeout};
+        BlockedCallbackHolder blocked{nonVpnBlockedCallback, nullptr};
+        DNSFilterOptions filter{};
+        filter.server_url = serverUrl.c_str();
+        filter.server_name = serverName ? serverName->c_str() : nullptr;
+        filter.credentials = credentials.c_str();
+        filter.categories = categories;
+        filter.blocked = &blocked;
+        const int status = DNSTunOn(*descriptor, &resolve, &filter);
+        const DiagLogFlag error = DiagLogFlag::error;
+        switch (status) {
+        case 0: log("DNSTunOn succeeded"); break;
+        case 1: log("DNSTunOn failed: tun/dup error", error); break;
+        case 2:
+            log("DNSTunOn failed: nil options, resolver/filter creation failed, or credentials rejected", error);
+            break;
+        default: log(fmt::format("DNSTunOn failed with unexpected status: {}", status), error);
+        }
+        return status;
+    });
+}
+
+std::int32_t TellunNonVPNWCBAdapter::stopWebContentBlocker() {
+    return queue_.sync([] {
+        const int status = DNSTunOff();
+        switch (status) {
+        case 0: log("DNSTunOff succeeded"); break;
+        case 1: log("DNSTunOff failed: filter not running", DiagLogFlag::error); break;
+        default: log(fmt::format("DNSTunOff failed with unexpected status: {}", status), DiagLogFlag::error);
+        }
+        return status;
+    });
+}
+
+void TellunNonVPNWCBAdapter::updateCategories(std::uint64_t categories) {
+    queue_.sync([&] { DNSFilterSetCategories(categories); });
+    log(fmt::format("DNSFilterSetCategories updated to {}", categories));
+}
+
+void TellunNonVPNWCBAdapter::invalidateWebContentBlockerCache() {
+    queue_.sync([] { DNSFilterInvalidateCache(); });
+    log("DNSFilterInvalidateCache called");
+}
+
+} // namespace kestovane

@@ -1,0 +1,131 @@
+#include "PacketTunnel_Tellun/TellunReconnectionHandler.h"
+
+#include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/TunnelNetworkSettings.h"
+
+#include <fmt/format.h>
+
+namespace kestovane {
+
+using namespace std::chrono_literals;
+using ReconnectResult = TellunVPNClient::ReconnectResult;
+
+namespace {
+
+constexpr auto reconnectDelay = 1s;
+
+void log(const std::string& message, DiagLogFlag flag = DiagLogFlag::info,
+         CallSite site = std::source_location::current()) {
+    DiagLog::shared()->logTellunEvent(message, flag, {}, site);
+}
+
+} // namespace
+
+TellunReconnectionHandler::TellunReconnectionHandler(std::shared_ptr<TellunVPNClient> vpnClient, platform::Clock& clock)
+    : vpnClient_(std::move(vpnClient)), workQueue_("com.kestovane.tellun.reconnection", clock) {}
+
+void TellunReconnectionHandler::scheduleReconnect(const Parameters& with) {
+    log("Scheduling reconnect");
+    std::lock_guard guard(mutex_);
+    pendingWork_.cancel();
+    pendingWork_ = workQueue_.after(reconnectDelay, [weak = weak_from_this(), with] {
+        if (auto self = weak.lock()) self->reconnect(with);
+    });
+}
+
+void TellunReconnectionHandler::performReconnect(const Parameters& with) {
+    cancelPendingWork();
+    workQueue_.async([weak = weak_from_this(), with] {
+        if (auto self = weak.lock()) self->reconnect(with);
+    });
+}
+
+void TellunReconnectionHandler::cancelPendingWork() {
+    std::lock_guard guard(mutex_);
+    pendingWork_.cancel();
+    pendingWork_ = {};
+}
+
+void TellunReconnectionHandler::reconnect(const Parameters& with) {
+    log("Reconnecting with server: " + with.dynamicOptions.serverHostname);
+    std::optional<std::int32_t> measured;
+    if (with.reprobeLinkMTU && with.serverIP) measured = vpnClient_->discoverLinkMTU(*with.serverIP);
+    TellunVPNClient::DynamicOptions options = with.dynamicOptions;
+    options.linkMTU = measured.value_or(options.linkMTU);
+    log(fmt::format("Reconnect link_mtu: {} ({})", options.linkMTU, measured ? "probed before reconnect" : "session"));
+
+    const ReconnectResult result = vpnClient_->reconnect(options);
+    if (result.kind == ReconnectResult::error) {
+        log("Reconnect failed", DiagLogFlag::error);
+        tellDelegate([](auto& manager) { manager.reconnectDidFail(); });
+        return;
+    }
+    apply(result, with, options.linkMTU);
+
+    if (with.reprobeLinkMTU) {
+        resetLinkMTUCandidate("network changed");
+        if (measured) tellDelegate([&](auto& manager) { manager.linkMTUDidChange(*measured); });
+    } else if (with.serverIP) {
+        reprober().reprobe(*with.serverIP, options.linkMTU);
+    }
+}
+
+void TellunReconnectionHandler::apply(const ReconnectResult& result, const Parameters& parameters,
+                                      std::int32_t linkMTU) {
+    const ControlTransportPreference transport = result.usedTransport;
+    if (result.kind == ReconnectResult::success) {
+        log("Reconnect succeeded");
+        tellDelegate([&](auto& manager) { manager.reconnectDidSucceed(transport); });
+        return;
+    }
+    log("Reconnect succeeded - routing changed to: " + result.routingData.description());
+    const auto settings = makeNetworkSettings(result.routingData, parameters.serverIP, parameters.dnsServers, linkMTU);
+    tellDelegate([&](auto& manager) {
+        manager.applyNetworkSettings(settings, [weak = weak_from_this(), transport](const platform::Result<>& applied) {
+            if (applied)
+                log("Network settings updated after reconnect");
+            else
+                log("Failed to update network settings after reconnect: " + applied.error().text(), DiagLogFlag::error);
+            auto self = weak.lock();
+            if (!self) return;
+            self->tellDelegate([&](auto& manager) {
+                if (applied)
+                    manager.reconnectDidSucceed(transport);
+                else
+                    manager.reconnectDidFail();
+            });
+        });
+    });
+}
+
+void TellunReconnectionHandler::resetLinkMTUCandidate(const std::string& reason) {
+    log("Link MTU candidate reset: " + reason);
+    reprober().reset();
+}
+
+TellunLinkMTUReprober& TellunReconnectionHandler::reprober() {
+    std::lock_guard guard(mutex_);
+    if (!linkMTUReprober_)
+        linkMTUReprober_ = std::make_shared<TellunLinkMTUReprober>(
+            [client = vpnClient_](const std::string& serverIP) { return client->discoverLinkMTU(serverIP); },
+            [this](std::function<void()> body) { workQueue_.async(std::move(body)); },
+            [weak = weak_from_this()](const TellunLinkMTUReprober::Outcome& outcome) {
+                if (auto self = weak.lock()) self->handleLinkMTUProbe(outcome);
+            });
+    return *linkMTUReprober_;
+}
+
+void TellunReconnectionHandler::handleLinkMTUProbe(const TellunLinkMTUReprober::Outcome& outcome) {
+    const std::string probed = fmt::format("Link MTU probe after reconnect: {}, ", outcome.mtu);
+    switch (outcome.kind) {
+    case TellunLinkMTUReprober::Outcome::matchesCurrent: log(probed + "same as the session, candidate cleared"); break;
+    case TellunLinkMTUReprober::Outcome::candidate: log(probed + "new candidate"); break;
+    case TellunLinkMTUReprober::Outcome::confirmed:
+        log(probed + "confirmed by two matching probes, used from the next reconnect");
+        tellDelegate([&](auto& manager) { manager.linkMTUDidChange(outcome.mtu); });
+        break;
+    case TellunLinkMTUReprober::Outcome::failed: log("Link MTU probe after reconnect failed, candidate cleared"); break;
+    }
+}
+
+} // namespace kestovane

@@ -1,0 +1,199 @@
+#pragma once
+// The tunnel's life: starts, stops, reconnects, heals, pauses and resumes the VPN. One instance for the process, driven
+// by the provider's callbacks, the engine's events, the network monitor, the pinger and the application's commands.
+//
+// All state changes on `serialQueue`, which every entry moves to. What waits for the engine runs on `connectionQueue`,
+// in order. An answer that comes back after a pause, a resume or a stop has begun finds that out from `epoch_` and is
+// undone.
+
+#include "PacketTunnel_Tellun/PacketTunnelInterfacing.h"
+#include "PacketTunnel_Tellun/TellunReconnectionHandler.h"
+#include "PacketTunnel_Tellun/TellunTunnelConfiguration.h"
+#include "PacketTunnel_Tellun/TellunVPNEventHandler.h"
+#include "PacketTunnel_Tellun/TellunWebContentBlockerManagerProtocol.h"
+#include "PacketTunnel_Tellun/TunnelPauseVpnManager.h"
+#include "PacketTunnel_Tellun/TunnelSurroundings.h"
+#include "platform/Task.h"
+
+namespace kestovane {
+
+class TunnelSDNManager;
+
+/// What the application's commands ask of the tunnel.
+class TellunTunnelPauseHandling {
+public:
+    virtual ~TellunTunnelPauseHandling() = default;
+    virtual void pauseVPN(std::uint64_t seconds) = 0;
+    virtual void resumeVPN() = 0;
+    virtual void reconnectTunnel() = 0;
+    virtual bool isPaused() const = 0;
+    virtual void refreshTunnelNetworkSettingsForWebContentBlocker(std::function<void()> completion) = 0;
+};
+
+class TellunTunnelInfoProviding {
+public:
+    virtual ~TellunTunnelInfoProviding() = default;
+    virtual std::optional<std::string> tunnelInterfaceName() const = 0;
+};
+
+class TellunTunnelManager final : public TellunTunnelPauseHandling,
+                                  public TellunTunnelInfoProviding,
+                                  public TellunVPNEventHandlerDelegate,
+                                  public TellunReconnectionHandlerDelegate,
+                                  public TunnelPauseVpnManagerDelegate,
+                                  public NetworkMonitorDelegate,
+                                  public TunnelNoNetPingDelegate,
+                                  public std::enable_shared_from_this<TellunTunnelManager> {
+public:
+    struct Services {
+        std::shared_ptr<PacketTunnelInterfacing> packetTunnelInterface;
+        std::shared_ptr<TunnelVpnSessionInfoManager> vpnSessionInfoManager;
+        std::shared_ptr<TunnelSDNManager> sdnManager;
+        std::shared_ptr<TellunVPNClient> vpnClient;
+        std::shared_ptr<TellunReconnectionHandler> reconnectionHandler;
+        std::shared_ptr<TunnelPauseVpnManager> tunnelPauseVpnManager;
+        std::shared_ptr<TellunWebContentBlockerManagerProtocol> webContentBlockerManager;
+        std::shared_ptr<TunnelPreferencesProtocol> tunnelPreferences;
+    };
+
+    explicit TellunTunnelManager(Services services, TunnelSurroundings surroundings = TunnelSurroundings::real());
+    ~TellunTunnelManager() override;
+
+    // The provider's callbacks. A failed start is reported no sooner than 5 seconds after it began.
+    void startTunnel(const std::optional<platform::tunnel::StartOptions>& options,
+                     platform::tunnel::Completion completionHandler);
+    /// The process ends right after the completion.
+    void stopTunnel(int reason, std::function<void()> completionHandler);
+    void sleep(std::function<void()> completionHandler);
+    void handleSystemWake();
+
+    // The application's commands.
+    void pauseVPN(std::uint64_t seconds) override;
+    void resumeVPN() override;
+    void reconnectTunnel() override;
+    bool isPaused() const override;
+    void refreshTunnelNetworkSettingsForWebContentBlocker(std::function<void()> completion) override;
+    std::optional<std::string> tunnelInterfaceName() const override;
+
+    // The engine's events.
+    void selfhealingServerDidChange(const std::string& hostname, const std::optional<std::string>& resolvedIP) override;
+    void handleSelfhealingReconnect() override;
+
+    // The reconnection handler.
+    void reconnectDidSucceed(ControlTransportPreference usedTransport) override;
+    void reconnectDidFail() override;
+    void linkMTUDidChange(std::int32_t mtu) override;
+    void applyNetworkSettings(const platform::tunnel::NetworkSettings& settings,
+                              platform::tunnel::Completion completion) override;
+
+    void pauseDidEnd() override;
+
+    // The physical network.
+    void handleNetworkPathUpdate() override;
+    void handleNetworkChange() override;
+    void handleNetworkRestored() override;
+    void handleNetworkLost() override;
+
+    // The checks through the tunnel.
+    void noNetDetected(const std::vector<platform::Error>& with) override;
+    void noNetCheckSuccessful() override;
+
+private:
+    using Settings = platform::tunnel::NetworkSettings;
+    using Completion = platform::tunnel::Completion;
+    using ConnectResult = TellunVPNClient::ConnectResult;
+    struct ResolvedLinkMTU {
+        std::int32_t value;
+        bool isFallback; // a default, neither remembered nor measured
+    };
+
+    /// Runs `body` on the serial queue: inline when already there. Once the manager is gone, `whenGone` runs instead.
+    void onSerialQueue(std::function<void()> body, std::function<void()> whenGone = {});
+    void onConnectionQueue(std::function<void()> body);
+    /// Later, on the serial queue; not when a pause, a resume or a stop begins before.
+    void after(platform::Duration delay, void (TellunTunnelManager::*what)());
+    unsigned epoch() const;
+
+    // Start.
+    void start(const std::optional<platform::tunnel::StartOptions>& options, Completion completionHandler);
+    void applyWebContentBlockerPreferencesIfPresent(const std::optional<platform::tunnel::StartOptions>& in);
+    std::optional<TellunTunnelConfiguration> makeTunnelConfiguration() const;
+    TellunConnectionContext prepareTunnelConnection(const TellunTunnelConfiguration& config,
+                                                    const TunnelFileDescriptorInfo& tunnel);
+    void applyTransportFallback(TellunVPNClient::Options& to);
+    Completion makeMinimumDurationHandler(Completion handler);
+    void connectAndApplyRouting(const TunnelFileDescriptorInfo& tunnel, TellunConnectionContext context,
+                                Completion completionHandler);
+    void checkStartedTunnel(unsigned epoch, const Settings& settings, const platform::Result<>& applied,
+                            Completion completionHandler);
+    ResolvedLinkMTU resolveLinkMTU(std::optional<std::int32_t> cached, const std::optional<std::string>& serverIP);
+    std::optional<ConnectResult> connectTunnel(std::int32_t fd, const TellunVPNClient::Options& options);
+    void disconnectVPNClientOnFailure(std::function<void()> then);
+    void setTunnelInterfaceName(const std::string& name);
+
+    // What runs beside a connected tunnel.
+    void finalizeTunnelStart(const Settings& settings);
+    void configureWebContentBlockerOnTunnelStart();
+    void restartNetworkMonitoring();
+    void stopNetworkMonitoring();
+    void startNoNetPinger();
+    void stopPinger();
+    void resumePinger();
+    void disconnectVPNClientAsync();
+
+    // Recovery.
+    void scheduleReconnect();
+    void performReconnect();
+    std::optional<TellunReconnectionHandler::Parameters> parametersUnlessPaused(const std::string& whenPaused);
+    std::optional<TellunReconnectionHandler::Parameters> makeReconnectionParameters();
+    void attemptSelfhealOrReconnect();
+    void performFullClientRestart();
+    void executeFullClientRestart();
+    void connectFreshSession(const std::string& reason);
+    void freshSessionConnected(const std::string& reason, const Settings& settings, const std::string& interfaceName);
+    void scheduleFullClientRestartRetry();
+    bool refreshNetworkFingerprint();
+    bool isSameNetwork(const std::optional<NetworkFingerprint>& current) const;
+    std::optional<NetworkFingerprint> currentNetwork() const;
+    void scheduleWakeReconnectFallback();
+    void wakeReconnectFallbackFired();
+
+    // Pause.
+    void pauseWithoutSettings(std::uint64_t seconds);
+    void pauseFailed(const platform::Error& error);
+    void setPaused(bool paused);
+
+    const Services s_;
+    const TunnelSurroundings surroundings_;
+
+    // Touched on the serial queue alone.
+    std::shared_ptr<NetworkMonitor> networkMonitor_;
+    std::shared_ptr<TunnelNoNetPinging> tunnelNoNetPingManager_;
+    bool isRecoveringFromFullRestart_ = false;
+    int fullRestartRetryCount_ = 0;
+    std::optional<std::string> activationAttemptId_;
+    std::optional<Settings> savedNetworkSettings_;
+    std::optional<std::string> storedServerIP_;
+    std::optional<std::string> storedPhysicalGateway_;
+    std::optional<NetworkFingerprint> storedNetworkFingerprint_;
+    bool isWaitingForPhysicalNetwork_ = false;
+    std::optional<TellunVPNClient::DynamicOptions> storedDynamicOptions_;
+    std::vector<std::string> storedDNSServers_;
+    std::optional<std::int32_t> storedLinkMTU_;
+    std::optional<std::int32_t> storedWorkerCount_;
+    platform::WorkItem wakeReconnectFallback_;
+    platform::Task<> nonVpnStartTask_;
+
+    mutable std::mutex stateLock_; // of the three below, which other threads read
+    bool isPaused_ = false;
+    unsigned epoch_ = 0; // grows with every pause, resume and stop
+    std::optional<std::string> tunnelInterfaceNameStorage_;
+
+    bool isEngineConnected_ = false; // touched on the connection queue alone
+
+    // Last: their threads end first.
+    platform::Queue connectionQueue_;
+    platform::Queue serialQueue_;
+};
+
+} // namespace kestovane

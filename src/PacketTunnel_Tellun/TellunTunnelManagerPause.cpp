@@ -1,0 +1,99 @@
+// Pause and resume. A pause takes the network settings away, disconnects the engine and, when the user has the content
+// blocker on, lets it filter names alone. Either command may come at any moment of the other, or of a connect: each
+// continuation asks whether it still belongs to the present, on the queue that both begin on.
+
+#include "PacketTunnel_Tellun/TellunTunnelManager.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/TunnelSDNManager.h"
+
+namespace kestovane {
+
+using platform::Context;
+using platform::Result;
+
+void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
+    onSerialQueue([this, seconds] {
+        if (isPaused()) return logTunnel("VPN already paused");
+        logTunnel("Pausing VPN for {}s", seconds);
+        setPaused(true);
+        s_.webContentBlockerManager->stopVpnWebContentBlocker();
+        wakeReconnectFallback_.cancel();
+        wakeReconnectFallback_ = {};
+        s_.reconnectionHandler->cancelPendingWork();
+        s_.reconnectionHandler->resetLinkMTUCandidate("VPN paused");
+        stopPinger();
+        stopNetworkMonitoring();
+        storedNetworkFingerprint_.reset();
+        isWaitingForPhysicalNetwork_ = false;
+        s_.packetTunnelInterface->setTunnelNetworkSettings(
+            std::nullopt, [this, weak = weak_from_this(), begun = epoch(), seconds](const Result<>& removed) {
+                auto self = weak.lock();
+                if (!self) return;
+                onSerialQueue([this, begun, seconds, removed] {
+                    if (epoch() != begun) return;
+                    if (removed)
+                        pauseWithoutSettings(seconds);
+                    else
+                        pauseFailed(removed.error());
+                });
+            });
+    });
+}
+
+void TellunTunnelManager::pauseWithoutSettings(std::uint64_t seconds) {
+    logTunnel("VPN paused successfully");
+    s_.tunnelPauseVpnManager->pauseVpn(seconds);
+    s_.sdnManager->stop();
+    const auto categories = s_.tunnelPreferences->isWebContentBlockerEnabled.get()
+                                ? s_.tunnelPreferences->webContentBlockerCategories.get()
+                                : std::nullopt;
+    onConnectionQueue([this, begun = epoch(), categories] {
+        logTunnel("Disconnecting VPN client for pause");
+        if (std::exchange(isEngineConnected_, false)) s_.vpnClient->disconnect();
+        if (!categories) return;
+        onSerialQueue([this, begun, categories] {
+            if (epoch() != begun) return;
+            nonVpnStartTask_ =
+                platform::Task<>("blocker start", Context(surroundings_.clock),
+                                 [blocker = s_.webContentBlockerManager, mask = *categories](const Context& context) {
+                                     blocker->startNonVpnWebContentBlocker(context, mask);
+                                 });
+        });
+    });
+}
+
+/// The routes still lead into the tunnel: it goes on as if nobody had asked.
+void TellunTunnelManager::pauseFailed(const platform::Error& error) {
+    logTunnelError("Failed to pause VPN: {}", error.text());
+    setPaused(false);
+    configureWebContentBlockerOnTunnelStart();
+    restartNetworkMonitoring();
+    resumePinger();
+}
+
+void TellunTunnelManager::pauseDidEnd() {
+    logTunnel("Pause timer expired, resuming VPN");
+    resumeVPN();
+}
+
+void TellunTunnelManager::resumeVPN() {
+    onSerialQueue([this] {
+        if (!isPaused()) return logTunnel("VPN not paused, nothing to resume");
+        logTunnel("Resuming VPN");
+        s_.tunnelPauseVpnManager->resumeVpn();
+        setPaused(false);
+        auto reconnect = [this, weak = weak_from_this(), begun = epoch()](const Result<>&) {
+            if (auto self = weak.lock(); !self || epoch() != begun) return;
+            if (s_.tunnelPreferences->isWebContentBlockerEnabled.get())
+                s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
+            fullRestartRetryCount_ = 0;
+            connectFreshSession("Resume");
+        };
+        // The blocker's start may take a moment to notice its end.
+        if (!nonVpnStartTask_) return reconnect({});
+        nonVpnStartTask_.cancel();
+        nonVpnStartTask_.promise().then(serialQueue_, reconnect);
+    });
+}
+
+} // namespace kestovane

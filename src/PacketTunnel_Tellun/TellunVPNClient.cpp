@@ -1,0 +1,329 @@
+#include "PacketTunnel_Tellun/TellunVPNClient.h"
+
+#include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/NetworkUtilities.h"
+#include "PacketTunnel_Tellun/TellunVPNEventHandler.h"
+#include "engine/api/engine.h"
+#include "platform/Published.h"
+
+#include <arpa/inet.h>
+#include <fmt/format.h>
+
+namespace kestovane {
+
+namespace {
+
+using Preference = ControlTransportPreference;
+
+constexpr std::int32_t smallestLinkMTU = 1380, largestLinkMTU = 1440;
+
+/// The engine counts its transports from 1, in the order of the preferences. Without one, TCP 443 is tried first.
+ControlTransport engineTransport(std::optional<Preference> preference) {
+    return static_cast<ControlTransport>(preference.value_or(Preference::tcp443)) + 1;
+}
+Preference preferenceOf(int transport) {
+    return transport == 1 ? Preference::tcp17000 : transport == 3 ? Preference::quic : Preference::tcp443;
+}
+std::string transportName(std::int64_t transport) {
+    if (transport < 1 || transport > 3) return fmt::format("unknown({})", transport);
+    return std::string(coding::rawValue(preferenceOf(static_cast<int>(transport))));
+}
+
+void log(std::string message, DiagLogFlag flag = DiagLogFlag::info, LogValue value = {},
+         CallSite site = std::source_location::current()) {
+    DiagLog::shared()->logTellunEvent(std::move(message), flag, std::move(value), site);
+}
+
+const char* textOrNull(const std::optional<std::string>& text) { return text ? text->c_str() : nullptr; }
+
+/// Points into `options`.
+DynamicConnectionOptions engineOptions(const TellunVPNClient::DynamicOptions& options) {
+    return {
+        .username = options.username.c_str(),
+        .password = options.password.c_str(),
+        .server_hostname = options.serverHostname.c_str(),
+        .server_address = textOrNull(options.serverAddress),
+        .selfhealing_api_address = textOrNull(options.selfhealingAPIAddress),
+        .selfhealing_api_hostname = textOrNull(options.selfhealingAPIHostname),
+        .selfhealing_api_port = options.selfhealingAPIPort.value_or(0),
+        .selfhealing_timeout = options.selfhealingTimeout.value_or(0),
+        .selfhealing_check_interval = options.selfhealingCheckInterval.value_or(0),
+        .server_timeout = options.serverTimeout,
+        .transport = engineTransport(options.preferredControlTransport),
+        .enable_control_transport_fallback = true,
+        .link_mtu = options.linkMTU,
+    };
+}
+
+ConnectResponse emptyResponse(ControlTransport requested) {
+    ConnectResponse response{};
+    response.transport = static_cast<int>(requested);
+    return response;
+}
+
+TellunVPNClient::RoutingData routingData(const ConnectResponse& response) {
+    return {TellunVPNClient::vpnAddressToString(response.internal), response.internal.addr_mask,
+            TellunVPNClient::vpnAddressToString(response.peer), response.peer.addr_mask, response.tun_mtu};
+}
+
+std::string addresses(const TellunVPNClient::RoutingData& data) {
+    return fmt::format("Internal: {}/{}, Peer: {}/{}", data.internalAddress, data.internalAddressMask, data.peerAddress,
+                       data.peerAddressMask);
+}
+
+} // namespace
+
+// The engine's callbacks carry no context: they find the client's closures here. The engine's threads may call at any
+// time, also while the client goes.
+struct TellunVPNClient::Callbacks {
+    std::shared_ptr<TellunVPNEventHandler> eventHandler;
+    WebsiteBlockedHandler websiteBlocked;
+
+    static platform::Published<Callbacks>& current() {
+        static auto& current = *new platform::Published<Callbacks>;
+        return current;
+    }
+
+    /// Runs `body` with the current closures, on the main queue.
+    static void post(std::function<void(Callbacks&)> body) {
+        platform::Queue::main().async([body = std::move(body)] {
+            if (auto callbacks = current().load()) body(*callbacks);
+        });
+    }
+
+    static void logLine(void*, int, char* text) {
+        if (!text) return;
+        post([line = std::string(text)](Callbacks&) { log("VPN: " + line); });
+    }
+
+    static void event(int number, char* text) {
+        post([code = number >= 0 && number <= 13 ? static_cast<EventCode>(number) : EventCode::unknown,
+              data = std::string(text ? text : "")](Callbacks& callbacks) {
+            log(fmt::format("Event: {} data: {}", coding::caseName(code), data));
+            callbacks.eventHandler->handle(code, data);
+        });
+    }
+
+    static bool bypassTunnel(int descriptor) {
+        if (!current().load()) return false;
+        log(fmt::format("Bypassing tunnel for server socket (fd: {})", descriptor));
+        return NetworkUtilities::bypassTunnelForSocket(descriptor);
+    }
+
+    static bool serverSocket(int descriptor) {
+        log(fmt::format("C callback invoked for fd: {}", descriptor));
+        bool bound = bypassTunnel(descriptor);
+        log(fmt::format("C callback result for fd {}: {}", descriptor, bound));
+        return bound;
+    }
+
+    static void blocked(void*, char* domain, std::uint64_t categories) {
+        if (!domain) return;
+        post([name = std::string(domain), categories](Callbacks& callbacks) {
+            callbacks.websiteBlocked(name, categories);
+        });
+    }
+};
+
+TellunVPNClient::TellunVPNClient(std::shared_ptr<TellunVPNEventHandler> eventHandler,
+                                 WebsiteBlockedHandler websiteBlocked, platform::Clock& clock)
+    : queue_("com.kestovane.vpnclient", clock),
+      callbacks_(std::make_shared<Callbacks>(Callbacks{std::move(eventHandler), std::move(websiteBlocked)})) {
+    Callbacks::current().store(callbacks_);
+    log("TellunVPNClient initialized");
+    VPNClientSetLogger(nullptr, Callbacks::logLine);
+    log("Logger callback configured");
+    log("Event hook callback configured");
+    log("Server connection callback configured");
+}
+
+TellunVPNClient::~TellunVPNClient() {
+    if (Callbacks::current().load() == callbacks_) Callbacks::current().store(nullptr);
+}
+
+std::optional<TellunVPNClient::ConnectResult> TellunVPNClient::connect(std::int32_t tunFd, const Options& options) {
+    return queue_.sync([&]() -> std::optional<ConnectResult> {
+        const DynamicOptions& dynamic = options.dynamicOptions;
+        log(fmt::format("Connecting with tunFd: {}, server: {}", tunFd, dynamic.serverHostname));
+        const ConnectOptions request = {
+            .tun_fd = tunFd,
+            .dynamic_opts = engineOptions(dynamic),
+            .server_conn_cb = Callbacks::serverSocket,
+            .event_hook_cb = Callbacks::event,
+            .tun_name = options.tunName.c_str(),
+            .snd_rcv_worker_count = options.workerCount,
+        };
+        const ControlTransport transport = request.dynamic_opts.transport;
+        const std::string preferred(
+            dynamic.preferredControlTransport ? coding::rawValue(*dynamic.preferredControlTransport) : "default");
+        log("Starting control transport: " + transportName(transport), DiagLogFlag::info, preferred);
+
+        ConnectResponse response = emptyResponse(transport);
+        log(fmt::format("Calling VPNClientConnect with link_mtu: {}", dynamic.linkMTU));
+        const int result = VPNClientConnect(request, &response);
+        logUsedTransport(response.transport, "VPNClientConnect");
+        if (result != 1) {
+            log(fmt::format("VPNClientConnect failed with result: {}", result), DiagLogFlag::error);
+            return std::nullopt;
+        }
+        ConnectResult connected{routingData(response), preferenceOf(response.transport)};
+        log(fmt::format("VPNClientConnect succeeded - {}, link_mtu: {}, library tun_mtu: {} (not applied)",
+                        addresses(connected.routingData), dynamic.linkMTU, response.tun_mtu));
+        return connected;
+    });
+}
+
+TellunVPNClient::ReconnectResult TellunVPNClient::reconnect(const DynamicOptions& options) {
+    return queue_.sync([&]() -> ReconnectResult {
+        log(fmt::format("Reconnecting to server: {}...", options.serverHostname));
+        const DynamicConnectionOptions request = engineOptions(options);
+        const std::string preferred(
+            options.preferredControlTransport ? coding::rawValue(*options.preferredControlTransport) : "default");
+        log("Reconnect starting control transport: " + transportName(request.transport), DiagLogFlag::info, preferred);
+
+        ConnectResponse response = emptyResponse(request.transport);
+        const int result = VPNClientReconnect(request, false, &response);
+        logUsedTransport(response.transport, "VPNClientReconnect");
+        if (result == 2) {
+            const RoutingData data = routingData(response);
+            log("VPNClientReconnect succeeded with routing change - " + addresses(data));
+            return {ReconnectResult::successRoutingChanged, preferenceOf(response.transport), data};
+        }
+        if (result == 1) {
+            log("VPNClientReconnect succeeded");
+            return {ReconnectResult::success, preferenceOf(response.transport), {}};
+        }
+        log(fmt::format("VPNClientReconnect failed with result: {}", result), DiagLogFlag::error);
+        return {};
+    });
+}
+
+bool TellunVPNClient::disconnect() {
+    return queue_.sync([] {
+        log("Disconnecting...");
+        const int result = VPNClientDisconnect();
+        if (result == 1)
+            log("VPNClientDisconnect succeeded");
+        else
+            log(fmt::format("VPNClientDisconnect failed with result: {}", result), DiagLogFlag::error);
+        return result == 1;
+    });
+}
+
+bool TellunVPNClient::triggerSelfhealingCheck() {
+    return queue_.sync([] {
+        log("Attempting selfhealing...");
+        const int result = CheckSelfhealing(true);
+        if (result == 0)
+            log("CheckSelfhealing succeeded");
+        else
+            log(fmt::format("CheckSelfhealing failed with result: {}", result), DiagLogFlag::error);
+        return result == 0;
+    });
+}
+
+TellunVPNClient::NetworkAvailability TellunVPNClient::isNetworkAvailable() {
+    return queue_.sync([] {
+        const int answer = IsNetworkAvailable();
+        switch (answer) {
+        case 1: log("Network is available"); return NetworkAvailability::available;
+        case 2: log("Network is unavailable", DiagLogFlag::warning); return NetworkAvailability::unavailable;
+        case 3:
+            log("Network availability indeterminate — client not in connected state", DiagLogFlag::warning);
+            return NetworkAvailability::indeterminate;
+        default:
+            log(fmt::format("IsNetworkAvailable failed with result: {}", answer), DiagLogFlag::error);
+            return NetworkAvailability::failed;
+        }
+    });
+}
+
+std::optional<std::int32_t> TellunVPNClient::discoverLinkMTU(const std::string& serverIP) {
+    return queue_.sync([&]() -> std::optional<std::int32_t> {
+        const int answer = DiscoverMTU(serverIP.c_str(), smallestLinkMTU, Callbacks::bypassTunnel);
+        if (answer < smallestLinkMTU) {
+            log(fmt::format("DiscoverMTU failed for {}: {}", serverIP, answer), DiagLogFlag::warning);
+            return std::nullopt;
+        }
+        const std::int32_t mtu = std::min(answer, largestLinkMTU);
+        log(fmt::format("DiscoverMTU: link MTU {} towards {}, using {}", answer, serverIP, mtu));
+        return mtu;
+    });
+}
+
+// MARK: the DNS filter
+
+std::int32_t TellunVPNClient::startWebContentBlocker(std::uint64_t categories, const std::string& credentials,
+                                                     const std::string& serverUrl,
+                                                     const std::optional<std::string>& serverName) {
+    return queue_.sync([&] {
+        BlockedCallbackHolder blocked{Callbacks::blocked, nullptr};
+        DNSFilterOptions options{};
+        options.server_url = serverUrl.c_str();
+        options.server_name = textOrNull(serverName);
+        options.credentials = credentials.c_str();
+        options.categories = categories;
+        options.blocked = &blocked;
+        const int status = VPNClientEnableDNSFilter(&options);
+        const DiagLogFlag error = DiagLogFlag::error;
+        switch (status) {
+        case 0: log("VPNClientEnableDNSFilter succeeded"); break;
+        case 1: log("VPNClientEnableDNSFilter failed: VPN client not running", error); break;
+        case 2: log("VPNClientEnableDNSFilter failed: invalid filter options or credentials", error); break;
+        case 3: log("VPNClientEnableDNSFilter failed: could not enable filter", error); break;
+        default: log(fmt::format("VPNClientEnableDNSFilter failed with unexpected status: {}", status), error);
+        }
+        return status;
+    });
+}
+
+std::int32_t TellunVPNClient::stopWebContentBlocker() {
+    return queue_.sync([] {
+        const int status = VPNClientDisableDNSFilter();
+        const DiagLogFlag error = DiagLogFlag::error;
+        switch (status) {
+        case 0: log("VPNClientDisableDNSFilter succeeded"); break;
+        case 1: log("VPNClientDisableDNSFilter failed: VPN client not running", error); break;
+        case 3: log("VPNClientDisableDNSFilter failed: could not disable filter", error); break;
+        default: log(fmt::format("VPNClientDisableDNSFilter failed with unexpected status: {}", status), error);
+        }
+        return status;
+    });
+}
+
+void TellunVPNClient::updateCategories(std::uint64_t categories) {
+    DNSFilterSetCategories(categories);
+    log(fmt::format("DNSFilterSetCategories updated to {}", categories));
+}
+
+void TellunVPNClient::invalidateWebContentBlockerCache() {
+    DNSFilterInvalidateCache();
+    log("DNSFilterInvalidateCache called");
+}
+
+// MARK: texts
+
+std::string TellunVPNClient::RoutingData::description() const {
+    return fmt::format("RoutingData(internal: {}/{}, peer: {}/{}, tunMTU: {})", internalAddress, internalAddressMask,
+                       peerAddress, peerAddressMask, tunMTU);
+}
+
+std::string TellunVPNClient::vpnAddressToString(const VPNAddress& address) {
+    char text[INET6_ADDRSTRLEN];
+    if (address.sa_family == 2) return ::inet_ntop(AF_INET, address.ipv4, text, sizeof text);
+    if (address.sa_family == 30) return ::inet_ntop(AF_INET6, address.ipv6, text, sizeof text);
+    log(fmt::format("Unknown address family: {}", address.sa_family), DiagLogFlag::warning);
+    return "0.0.0.0";
+}
+
+std::string TellunVPNClient::subnetMaskString(int prefixLength) {
+    const auto length = static_cast<unsigned>(prefixLength);
+    const std::uint32_t mask = length == 0 ? 0 : length > 32 ? ~0u : ~0u << (32 - length);
+    return fmt::format("{}.{}.{}.{}", mask >> 24, mask >> 16 & 255, mask >> 8 & 255, mask & 255);
+}
+
+void TellunVPNClient::logUsedTransport(int transport, const std::string& operation) const {
+    log(operation + " used transport", DiagLogFlag::info, transportName(transport));
+}
+
+} // namespace kestovane

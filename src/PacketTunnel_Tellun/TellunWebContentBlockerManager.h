@@ -1,0 +1,53 @@
+#pragma once
+
+#include "DNSProxyShared/DNSProxyPacketTunnelManager.h"
+#include "DNSProxyShared/WebContentBlockerCredentialsBuilder.h"
+#include "PacketTunnel_Tellun/PacketTunnelInterfacing.h"
+#include "PacketTunnel_Tellun/TellunNonVPNWCBAdapter.h"
+#include "PacketTunnel_Tellun/TellunVPNClient.h"
+#include "PacketTunnel_Tellun/TellunWebContentBlockerManagerProtocol.h"
+
+namespace kestovane {
+
+/// Filters names in the VPN, or without it. A start without the VPN takes seconds; whatever stops this mode meanwhile,
+/// or starts the other, ends that start before it can lay its settings over the VPN's.
+class TellunWebContentBlockerManager final : public TellunWebContentBlockerManagerProtocol {
+public:
+    TellunWebContentBlockerManager(std::shared_ptr<TellunWebContentBlockerAdapterProtocol> tellunAdapter,
+                                   std::shared_ptr<TellunNonVPNWCBAdapterProtocol> nonVpnAdapter,
+                                   std::shared_ptr<PacketTunnelInterfacing> packetTunnelInterface,
+                                   std::shared_ptr<TunnelPreferencesProtocol> tunnelPreferences,
+                                   std::shared_ptr<WebContentBlockerCredentialsBuilderProtocol> credentialsBuilder,
+                                   std::shared_ptr<DNSProxyPacketTunnelManagerProtocol> dnsProxyTunnelManager);
+
+    /// Whether the VPN is paused, the only time for the mode without it. Asked under the manager's lock.
+    std::function<bool()> isPaused = [] { return true; };
+
+    void startVpnWebContentBlocker(const Configuration& protocolConfiguration, std::int64_t categories) override;
+    void stopVpnWebContentBlocker() override;
+    bool updateVpnWebContentBlockerCategories(std::int64_t categories) override;
+    void startNonVpnWebContentBlocker(const platform::Context& context, std::int64_t categories) override;
+    void stopNonVpnWebContentBlocker() override;
+    bool updateNonVpnWebContentBlockerCategories(std::int64_t categories) override;
+
+private:
+    platform::Result<> startWithoutVpn(const platform::Context& start, std::int64_t categories,
+                                       const std::string& credentials, bool& settingsApplied);
+    /// The settings take effect only if the start is still wanted.
+    platform::Result<> applySettings(const platform::Context& start);
+    void rollBackNonVpnStart();
+    /// Ends a start without the VPN that is under way. Its thread finds out by itself.
+    void endNonVpnStart();
+
+    std::shared_ptr<TellunWebContentBlockerAdapterProtocol> tellunAdapter_;
+    std::shared_ptr<TellunNonVPNWCBAdapterProtocol> nonVpnAdapter_;
+    std::shared_ptr<PacketTunnelInterfacing> packetTunnelInterface_;
+    std::shared_ptr<TunnelPreferencesProtocol> tunnelPreferences_;
+    std::shared_ptr<WebContentBlockerCredentialsBuilderProtocol> credentialsBuilder_;
+    std::shared_ptr<DNSProxyPacketTunnelManagerProtocol> dnsProxyTunnelManager_;
+
+    std::mutex mutex_;
+    std::optional<platform::Context> nonVpnStart_; // of the latest start
+};
+
+} // namespace kestovane

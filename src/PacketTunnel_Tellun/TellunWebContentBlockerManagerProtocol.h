@@ -1,0 +1,27 @@
+#pragma once
+
+#include "platform/Context.h"
+#include "platform/tunnel/ProviderProtocol.h"
+
+namespace kestovane {
+
+/// The web content blocker as tunnel control drives it: inside the VPN while that is up, alone while it is paused. Safe
+/// from any thread.
+class TellunWebContentBlockerManagerProtocol {
+public:
+    using Configuration = std::optional<platform::tunnel::ProviderProtocol>;
+    virtual ~TellunWebContentBlockerManagerProtocol() = default;
+
+    virtual void startVpnWebContentBlocker(const Configuration& protocolConfiguration, std::int64_t categories) = 0;
+    virtual void stopVpnWebContentBlocker() = 0;
+    /// False when the blocker is off: nothing was changed.
+    virtual bool updateVpnWebContentBlockerCategories(std::int64_t categories) = 0;
+
+    /// Blocks until the filter runs, or its start has failed or was ended: by the context, or by any operation that
+    /// stops this mode or starts the other. Then nothing of it is left.
+    virtual void startNonVpnWebContentBlocker(const platform::Context& context, std::int64_t categories) = 0;
+    virtual void stopNonVpnWebContentBlocker() = 0;
+    virtual bool updateNonVpnWebContentBlockerCategories(std::int64_t categories) = 0;
+};
+
+} // namespace kestovane

@@ -1,0 +1,57 @@
+#include "PacketTunnel_Tellun/TunnelInterface.h"
+
+#include "KRLog/DiagLog.h"
+
+#include <arpa/inet.h>
+#include <fmt/format.h>
+#include <linux/if_tun.h>
+#include <net/if.h>
+#include <sys/ioctl.h>
+
+namespace kestovane {
+
+namespace {
+
+constexpr int lastDescriptor = 1024;
+
+/// The interface behind a TUN device's descriptor; nothing for any other descriptor.
+std::optional<std::string> interfaceName(int descriptor) {
+    ifreq request{};
+    if (::ioctl(descriptor, TUNGETIFF, &request) != 0 || !(request.ifr_flags & IFF_TUN)) return std::nullopt;
+    return request.ifr_name;
+}
+
+} // namespace
+
+std::optional<std::int32_t> TunnelInterface::locateTunnelFileDescriptor() {
+    for (int descriptor = 0; descriptor <= lastDescriptor; ++descriptor)
+        if (interfaceName(descriptor)) return descriptor;
+    return std::nullopt;
+}
+
+std::optional<TunnelFileDescriptorInfo> TunnelInterface::acquire() {
+    const auto descriptor = locateTunnelFileDescriptor();
+    if (!descriptor) {
+        DiagLog::shared()->logTellunEvent("Could not locate tunnel file descriptor", DiagLogFlag::error);
+        return std::nullopt;
+    }
+    auto name = interfaceName(*descriptor);
+    if (!name) {
+        DiagLog::shared()->logTellunEvent(fmt::format("Could not resolve interface name for fd: {}", *descriptor),
+                                          DiagLogFlag::error);
+        return std::nullopt;
+    }
+    DiagLog::shared()->logTellunEvent(fmt::format("Tunnel fd: {}, interface: {}", *descriptor, *name));
+    return TunnelFileDescriptorInfo{*descriptor, std::move(*name)};
+}
+
+platform::Error providerError(int code, const std::string& description) {
+    return platform::Error("TellunTunnelProvider", code, description);
+}
+
+bool isIPAddressLiteral(const std::string& text) {
+    unsigned char address[sizeof(in6_addr)];
+    return ::inet_pton(AF_INET, text.c_str(), address) == 1 || ::inet_pton(AF_INET6, text.c_str(), address) == 1;
+}
+
+} // namespace kestovane

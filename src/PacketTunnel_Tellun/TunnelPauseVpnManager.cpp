@@ -1,0 +1,76 @@
+#include "PacketTunnel_Tellun/TunnelPauseVpnManager.h"
+
+#include "KRLog/DiagLog.h"
+#include "KRModels/Settings/KRSettings.h"
+#include "KRVPNShared/DarwinNotifications.h"
+
+#include <fmt/format.h>
+
+namespace kestovane {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto firstCheck = 10s, checkInterval = 5s;
+/// A pause beyond this is as good as one without an end, and still fits every number it goes through.
+constexpr std::uint64_t longestPause = 10ull * 365 * 24 * 3600;
+
+} // namespace
+
+TunnelPauseVpnManager::TunnelPauseVpnManager(platform::Clock& clock) : clock_(clock), timerQueue_("pause", clock) {}
+
+void TunnelPauseVpnManager::pauseVpn(std::uint64_t seconds) {
+    DiagLog::shared()->logTunnelEvent(fmt::format("Pause VPN {}", seconds));
+    savePauseState(std::min(seconds, longestPause));
+    std::lock_guard guard(mutex_);
+    timer_ = timerQueue_.every(firstCheck, checkInterval, [this] { stopPauseIfNeeded(); });
+}
+
+std::optional<std::uint64_t> TunnelPauseVpnManager::remainingPauseSeconds() const {
+    const auto end = tunnelPreferences_.pauseVpnEndDateTimeInterval.get();
+    const double now = clock_.date().secondsSince1970;
+    if (!end || !(*end > now)) return std::nullopt;
+    return static_cast<std::uint64_t>(std::min(*end - now, static_cast<double>(longestPause)));
+}
+
+void TunnelPauseVpnManager::savePauseState(std::uint64_t seconds) {
+    const auto uptime = std::chrono::duration_cast<std::chrono::seconds>(clock_.now().time_since_epoch());
+    tunnelPreferences_.pauseVpnInterval.set(seconds);
+    tunnelPreferences_.pauseVpnStartDispatchTime.set(static_cast<std::uint64_t>(uptime.count()));
+    tunnelPreferences_.pauseVpnEndDateTimeInterval.set(clock_.date().secondsSince1970 + static_cast<double>(seconds));
+    tunnelPreferences_.isVpnPaused.set(true);
+}
+
+void TunnelPauseVpnManager::clearPauseState() {
+    {
+        std::lock_guard guard(mutex_);
+        timer_.cancel();
+    }
+    tunnelPreferences_.pauseVpnInterval.set(std::nullopt);
+    tunnelPreferences_.pauseVpnStartDispatchTime.set(std::nullopt);
+    tunnelPreferences_.pauseVpnEndDateTimeInterval.set(std::nullopt);
+    tunnelPreferences_.isVpnPaused.set(false);
+    KRSettings::standard().vpn.pauseVpnEndDate.set(std::nullopt);
+}
+
+void TunnelPauseVpnManager::resumeVpn() {
+    DiagLog::shared()->logTunnelEvent("resumeVpn VPN");
+    clearPauseState();
+    DarwinNotifications::vpnGotResumed.post();
+}
+
+void TunnelPauseVpnManager::cancelTimerOnly() {
+    DiagLog::shared()->logTunnelEvent("cancelTimerOnly - clearing pause state without resume notification");
+    clearPauseState();
+}
+
+void TunnelPauseVpnManager::stopPauseIfNeeded() {
+    const auto remaining = remainingPauseSeconds();
+    DiagLog::shared()->logTunnelEvent("stopPauseIfNeeded " +
+                                      (remaining ? fmt::format("Optional({})", *remaining) : "nil"));
+    if (!isVpnPaused() || remaining) return;
+    if (auto manager = delegate.lock()) manager->pauseDidEnd();
+}
+
+} // namespace kestovane

@@ -1,0 +1,30 @@
+#include "PacketTunnel_Tellun/TunnelSurroundings.h"
+
+#include "PacketTunnel_Tellun/NetworkUtilities.h"
+#include "PacketTunnel_Tellun/TunnelIpRotatorEventsCounterListener.h"
+#include "VantoDI/DI.h"
+
+namespace kestovane {
+
+TunnelSurroundings TunnelSurroundings::real() {
+    return {
+        .acquireTunnel = TunnelInterface::acquire,
+        .resolveHostname = NetworkUtilities::resolveHostname,
+        .defaultGateway = NetworkUtilities::getDefaultGateway,
+        .networkFingerprint =
+            [](const NetworkMonitor* monitor) {
+                return NetworkUtilities::networkFingerprint(monitor ? monitor->currentPath() : std::nullopt);
+            },
+        .startNetworkMonitor =
+            [](std::weak_ptr<NetworkMonitorDelegate> delegate) {
+                auto monitor = std::make_shared<NetworkMonitor>();
+                monitor->setDelegate(std::move(delegate));
+                return monitor;
+            },
+        .makePinger =
+            [](const std::vector<std::string>& dnsServers) { return DI::resolveWith<TunnelNoNetPinging>(dnsServers); },
+        .startIpRotationListener = [] { DI::resolve<TunnelIpRotatorEventsCounterListener>(); },
+    };
+}
+
+} // namespace kestovane

@@ -1,0 +1,167 @@
+#include "TunnelFixture.h"
+
+#include "KRModels/connection/VpnSettingsKey.h"
+#include "platform/store/Keychain.h"
+
+#include <iostream>
+
+namespace kestovane {
+
+using platform::Bytes;
+using platform::Context;
+using platform::Result;
+using platform::tunnel::Completion;
+using platform::tunnel::NetworkSettings;
+
+namespace {
+
+struct FakeCredentials final : WebContentBlockerCredentialsBuilderProtocol {
+    std::optional<std::string> getCredentials(const std::optional<platform::tunnel::ProviderProtocol>&) const override {
+        return "user:password";
+    }
+};
+
+/// Finds the machine's resolver within 2 seconds.
+struct FakeDnsProxy final : DNSProxyPacketTunnelManager {
+    Result<std::string> getSupportedSystemDNSAddress(const Context& context,
+                                                     const TunnelPreferencesProtocol&) const override {
+        if (!context.sleep(2s)) return platform::fail(*context.error());
+        return "192.0.2.53:53";
+    }
+};
+
+/// Without a TUN device.
+struct DnsOnlyAdapter final : TellunNonVPNWCBAdapterProtocol {
+    std::int32_t startWebContentBlocker(const std::string&, std::uint64_t, const std::string&, const std::string&,
+                                        const std::optional<std::string>&) override {
+        return DNSTunOn(0, nullptr, nullptr);
+    }
+    std::int32_t stopWebContentBlocker() override { return DNSTunOff(); }
+    void updateCategories(std::uint64_t) override {}
+    void invalidateWebContentBlockerCache() override {}
+};
+
+struct NoService final : DAREServiceProtocol {
+    void connect(const std::optional<std::string>&) override {}
+    void close() override {}
+    platform::Promise<> rerouteToSDNUnit(const std::optional<DARESdnUnit>&) override { return platform::Promise<>(); }
+    platform::Promise<SDNStatus> getSDNStatus() override { return platform::Promise<SDNStatus>(); }
+};
+
+} // namespace
+
+FakeSystem::FakeSystem(platform::Clock& clock) : queue_("system", clock) {
+    const std::string password = "password";
+    configuration.username = "user";
+    configuration.passwordReference = platform::store::Keychain::standard()
+                                          ->save("test", "", "user", Bytes(password.begin(), password.end()))
+                                          .value();
+    configuration.providerConfiguration = {{VpnSettingsKey::serverHostname, "vpn.tellun.example"},
+                                           {VpnSettingsKey::serverIP, "192.0.2.1"},
+                                           {VpnSettingsKey::serverTimeout, 10},
+                                           {VpnSettingsKey::workerCount, 1}};
+}
+
+void FakeSystem::setTunnelNetworkSettings(std::optional<NetworkSettings> settings, Completion completion) {
+    queue_.after(100ms, [this, settings = std::move(settings), completion = std::move(completion)] {
+        if (failures > 0) {
+            --failures;
+            return completion(platform::fail("refused"));
+        }
+        {
+            std::lock_guard guard(mutex_);
+            settings_ = settings;
+        }
+        completion({});
+    });
+}
+
+void FakeSystem::flushDnsCache(Completion completion) {
+    ++flushes;
+    queue_.async([completion = std::move(completion)] { completion({}); });
+}
+
+void FakeSystem::endProcess() {
+    std::cerr << "process ended after " << ScriptedEngine::current().calls("connect") << " connects" << std::endl;
+    std::_Exit(0);
+}
+
+std::optional<NetworkSettings> FakeSystem::settings() {
+    std::lock_guard guard(mutex_);
+    return settings_;
+}
+
+NetworkFingerprint TunnelFixture::networkOf(const std::string& address) {
+    return {{"eth0", {address}}, {address.substr(0, address.rfind('.')) + ".1", {}}};
+}
+
+void TunnelFixture::moveTo(std::optional<NetworkFingerprint> to) {
+    {
+        std::lock_guard guard(mutex);
+        network = std::move(to);
+    }
+    manager->handleNetworkPathUpdate();
+}
+
+TunnelFixture::TunnelFixture() : network(networkOf("192.168.1.20")) {
+    preferences->clear();
+    preferences->isWebContentBlockerEnabled.set(false);
+    preferences->lastUsedTellunControlTransport.set(std::nullopt);
+    sessionInfo = std::make_shared<TunnelVpnSessionInfoManager>(clock);
+    sdnManager = std::make_shared<FakeSdnManager>(std::make_shared<NoService>(), sessionInfo, clock);
+    eventHandler = std::make_shared<TellunVPNEventHandler>(sessionInfo, clock);
+    client = std::make_shared<TellunVPNClient>(eventHandler, [](const auto&, auto) {}, clock);
+    reconnectionHandler = std::make_shared<TellunReconnectionHandler>(client, clock);
+    pauseManager = std::make_shared<TunnelPauseVpnManager>(clock);
+    pauseManager->cancelTimerOnly();
+    blocker = std::make_shared<TellunWebContentBlockerManager>(client, std::make_shared<DnsOnlyAdapter>(), system,
+                                                               preferences, std::make_shared<FakeCredentials>(),
+                                                               std::make_shared<FakeDnsProxy>());
+
+    TunnelSurroundings surroundings{.clock = clock};
+    surroundings.acquireTunnel = [] { return TunnelFileDescriptorInfo{7, "tun7"}; };
+    surroundings.resolveHostname = [](const auto&) { return std::optional<std::string>("192.0.2.1"); };
+    surroundings.defaultGateway = [] { return std::optional<std::string>("192.168.1.1"); };
+    surroundings.networkFingerprint = [this](const auto*) {
+        std::lock_guard guard(mutex);
+        return network;
+    };
+    surroundings.startNetworkMonitor = [](const auto&) { return nullptr; };
+    surroundings.makePinger = [this](const auto&) { return pinger; };
+    surroundings.startIpRotationListener = [] {};
+    manager = std::make_shared<TellunTunnelManager>(TellunTunnelManager::Services{system, sessionInfo, sdnManager,
+                                                                                  client, reconnectionHandler,
+                                                                                  pauseManager, blocker, preferences},
+                                                    surroundings);
+    reconnectionHandler->delegate = manager;
+    eventHandler->delegate = manager;
+    pauseManager->delegate = manager;
+    blocker->isPaused = [this] { return manager->isPaused(); };
+    messageHandler =
+        std::make_shared<TellunMessageHandler>(manager, manager, sessionInfo, sdnManager, blocker, system, preferences);
+}
+
+TunnelFixture::~TunnelFixture() { clock.settle(); }
+
+std::string TunnelFixture::start(const platform::tunnel::StartOptions& options) {
+    platform::Promise<> started(clock);
+    manager->startTunnel(options, [started](const Result<>& result) { started.settle(result); });
+    if (!clock.advanceUntil([&] { return started.isSettled(); })) return "NO ANSWER";
+    const auto result = started.wait();
+    return result ? "" : result.error().text();
+}
+
+std::string TunnelFixture::traffic() {
+    clock.advance(30s);
+    const auto settings = system->settings();
+    const bool leadsToVpn = settings && settings->remoteAddress == "192.0.2.1";
+    if (manager->isPaused() != (!leadsToVpn && !engine.isConnected))
+        return std::string("WRONG: ") + (manager->isPaused() ? "paused" : "not paused") +
+               (engine.isConnected ? ", connected, " : ", not connected, ") +
+               (settings ? settings->remoteAddress : "no settings");
+    if (leadsToVpn) return engine.isConnected && !engine.isDnsOnly ? "vpn" : "WRONG: nobody carries the traffic";
+    if (settings.has_value() != engine.isDnsOnly) return "WRONG: nobody answers names";
+    return settings ? "direct, names filtered" : "direct";
+}
+
+} // namespace kestovane

@@ -1,0 +1,234 @@
+#include "TunnelFixture.h"
+
+#include <random>
+
+namespace kestovane {
+
+using testing::AllOf;
+using testing::Contains;
+using testing::Pair;
+
+struct TunnelManagerTest : TunnelFixture {};
+
+// MARK: start
+
+TEST_F(TunnelManagerTest, AStartedTunnelCarriesTheTrafficAndIsWatchedOver) {
+    preferences->lastUsedTellunControlTransport.set(ControlTransportPreference::quic);
+    engine.linkMTU = 1410;
+    EXPECT_EQ(start(), "");
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_TRUE(pinger->isRunning);
+    EXPECT_TRUE(sdnManager->isRunning);
+    EXPECT_THAT(engine.options(), AllOf(Contains(Pair("username", "user")), Contains(Pair("password", "password")),
+                                        Contains(Pair("server_address", "192.0.2.1")), Contains(Pair("transport", "3")),
+                                        Contains(Pair("link_mtu", "1410"))));
+    EXPECT_EQ(system->settings()->mtu, 1410 - 76);
+    EXPECT_EQ(preferences->lastUsedTellunControlTransport.get(), ControlTransportPreference::tcp443);
+}
+
+TEST_F(TunnelManagerTest, AFailedStartIsReportedNoSoonerThanAfter5Seconds) {
+    const auto begun = clock.now();
+    engine.connectResult = -1;
+    EXPECT_EQ(start(), "Failed to connect");
+    EXPECT_GE(clock.now() - begun, 5s);
+
+    engine.connectResult = 1;
+    engine.isNetworkAvailable = 2;
+    EXPECT_EQ(start(), "Network is unavailable");
+    EXPECT_FALSE(engine.isConnected);
+    engine.isNetworkAvailable = 1;
+    system->failures = 1;
+    EXPECT_EQ(start(), "refused");
+    EXPECT_FALSE(engine.isConnected);
+
+    system->configuration.username.reset();
+    EXPECT_EQ(start(), "Failed to create tunnel configuration");
+}
+
+// MARK: pause
+
+TEST_F(TunnelManagerTest, APauseEndsByItselfOrByCommand) {
+    start();
+    manager->pauseVPN(60);
+    EXPECT_EQ(traffic(), "direct");
+    EXPECT_FALSE(pinger->isRunning);
+    clock.advance(60s);
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_TRUE(pinger->isRunning);
+
+    preferences->isWebContentBlockerEnabled.set(true);
+    preferences->webContentBlockerCategories.set(4);
+    manager->pauseVPN(3600);
+    EXPECT_EQ(traffic(), "direct, names filtered");
+    manager->resumeVPN();
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_TRUE(engine.isFiltering);
+    EXPECT_EQ(system->flushes, 1);
+
+    engine.dnsTunOn = 2; // the filter does not start: its settings go too
+    manager->pauseVPN(3600);
+    EXPECT_EQ(traffic(), "direct");
+}
+
+TEST_F(TunnelManagerTest, AFailedPauseIsNoPause) {
+    start();
+    system->failures = 1;
+    manager->pauseVPN(60);
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_TRUE(pinger->isRunning);
+    EXPECT_FALSE(pauseManager->isVpnPaused());
+}
+
+TEST_F(TunnelManagerTest, APauseDuringTheConnectHolds) {
+    engine.whileConnecting = [this] { manager->pauseVPN(3600); };
+    EXPECT_EQ(start(), "");
+    EXPECT_EQ(traffic(), "direct");
+    engine.whileConnecting = [] {};
+    manager->resumeVPN();
+    EXPECT_EQ(traffic(), "vpn");
+}
+
+TEST_F(TunnelManagerTest, APauseOutlivesTheProcess) {
+    pauseManager->pauseVpn(600);
+    clock.advance(100s);
+    EXPECT_EQ(start(), "");
+    EXPECT_EQ(traffic(), "direct");
+    clock.advance(500s);
+    EXPECT_EQ(traffic(), "vpn");
+}
+
+TEST_F(TunnelManagerTest, CommandsAtAnyMomentLeaveOneOfTheStatesWhole) {
+    const unsigned seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    const auto one = [&](int of) { return std::uniform_int_distribution(0, of - 1)(random); };
+    const std::vector<std::function<void()>> commands = {
+        [&] { manager->pauseVPN(3600); },
+        [&] { manager->pauseVPN(3600); },
+        [&] { manager->resumeVPN(); },
+        [&] { manager->resumeVPN(); },
+        [&] { manager->reconnectTunnel(); },
+        [&] { moveTo(networkOf("192.168." + std::to_string(one(200)) + ".5")); },
+        [&] { engine.emit(EngineEventSelfhealingNeedReconnect, "192.0.2.1"); },
+        [&] { manager->handleSystemWake(); },
+        [&] {
+            const std::string on = R"({"enableWebContentBlocker":{"_0":4}})";
+            messageHandler->handleAppMessage(platform::Bytes(on.begin(), on.end()), {});
+        },
+        [&] {
+            const std::string off = R"({"disableWebContentBlocker":{}})";
+            messageHandler->handleAppMessage(platform::Bytes(off.begin(), off.end()), {});
+        },
+    };
+    ASSERT_EQ(start(), "");
+    for (int round = 0; round < 40; ++round) {
+        std::string story;
+        for (int step = 1 + one(5); step > 0; --step) {
+            const int command = one(static_cast<int>(commands.size()));
+            const auto pause = one(3) == 0 ? 0ms : one(3000) * 1ms;
+            story += std::to_string(command) + ", " + std::to_string(pause.count()) + " ms; ";
+            commands[static_cast<std::size_t>(command)]();
+            if (pause > 0ms) clock.advance(pause);
+        }
+        const std::string result = traffic();
+        ASSERT_THAT(result, testing::AnyOf("vpn", "direct", "direct, names filtered"))
+            << "round " << round << ": " << story;
+    }
+}
+
+// MARK: recovery
+
+TEST_F(TunnelManagerTest, AFailedReconnectRestartsTheClient) {
+    start();
+    engine.reconnectResult = -1;
+    manager->reconnectTunnel();
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_EQ(engine.calls("connect"), 2);
+}
+
+TEST_F(TunnelManagerTest, EndsTheProcessWhenNoRestartHelps) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(
+        {
+            start();
+            engine.connectResult = engine.reconnectResult = -1;
+            manager->reconnectTunnel();
+            clock.advance(10min);
+        },
+        testing::ExitedWithCode(0), "process ended after 7 connects"); // the start, a restart and 5 retries
+}
+
+TEST_F(TunnelManagerTest, HealsToAnotherServer) {
+    start();
+    engine.emit(EngineEventSelfhealingNeedReconnect, "192.0.2.9");
+    ASSERT_TRUE(clock.advanceUntil([&] { return engine.calls("reconnect") == 1; }));
+    EXPECT_EQ(engine.options().at("server_address"), "192.0.2.9");
+
+    // The server that is known stays when the new one's name can't be resolved.
+    manager->selfhealingServerDidChange("nowhere.invalid", std::nullopt);
+    manager->reconnectTunnel();
+    ASSERT_TRUE(clock.advanceUntil([&] { return engine.calls("reconnect") == 2; }));
+    EXPECT_EQ(engine.options().at("server_address"), "192.0.2.9");
+}
+
+TEST_F(TunnelManagerTest, AnotherNetworkLeadsToAReconnectAndTheSameDoesNot) {
+    start();
+    traffic();
+    moveTo(networkOf("192.168.1.20"));
+    traffic();
+    EXPECT_EQ(engine.calls("reconnect"), 0);
+    moveTo(std::nullopt);
+    traffic();
+    EXPECT_EQ(engine.calls("reconnect"), 0);
+    moveTo(networkOf("192.168.1.20"));
+    traffic();
+    EXPECT_EQ(engine.calls("reconnect"), 1); // it was gone in between
+
+    engine.linkMTU = 1400;
+    moveTo(networkOf("172.16.0.4"));
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_EQ(engine.calls("reconnect"), 2);
+    EXPECT_EQ(engine.options().at("link_mtu"), "1400"); // measured anew
+}
+
+TEST_F(TunnelManagerTest, ReconnectsAfterSleepUnlessTheNetworkDoesSoFirst) {
+    start();
+    platform::Promise<> asleep(clock);
+    manager->sleep([asleep] { asleep.resolve(); });
+    EXPECT_TRUE(clock.advanceUntil([&] { return asleep.isSettled(); }));
+    EXPECT_FALSE(pinger->isRunning);
+    manager->handleSystemWake();
+    clock.advance(4s);
+    EXPECT_EQ(engine.calls("reconnect"), 0);
+    clock.advance(2s);
+    EXPECT_EQ(engine.calls("reconnect"), 1);
+    EXPECT_TRUE(pinger->isRunning);
+}
+
+TEST_F(TunnelManagerTest, ALossSeenByThePingerIsHealed) {
+    start();
+    manager->noNetDetected({platform::Error("no answer")});
+    traffic();
+    EXPECT_EQ(engine.calls("selfheal"), 1);
+    EXPECT_EQ(engine.calls("reconnect"), 0);
+    engine.checkSelfhealing = -2;
+    manager->noNetDetected({});
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_EQ(engine.calls("reconnect"), 1);
+}
+
+// MARK: stop
+
+TEST_F(TunnelManagerTest, StopsInOrderAndEndsTheProcess) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(
+        {
+            start();
+            manager->stopTunnel(
+                1, [this] { std::fprintf(stderr, "connected at the end: %d\n", engine.isConnected.load()); });
+            clock.advance(10s);
+        },
+        testing::ExitedWithCode(0), "connected at the end: 0");
+}
+
+} // namespace kestovane
