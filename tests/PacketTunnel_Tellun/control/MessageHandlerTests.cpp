@@ -1,0 +1,62 @@
+#include "TunnelFixture.h"
+
+#include "coding/Json.h"
+#include "platform/store/Keychain.h"
+
+namespace kestovane {
+
+using platform::Bytes;
+
+struct MessageHandlerTest : TunnelFixture {
+    /// The reply's text; "none" when there was an answer without content.
+    std::string send(const std::string& message) {
+        platform::Promise<std::string> answer(clock);
+        messageHandler->handleAppMessage(Bytes(message.begin(), message.end()),
+                                         [answer](const std::optional<Bytes>& reply) {
+                                             answer.resolve(reply ? std::string(platform::textOf(*reply)) : "none");
+                                         });
+        return answer.wait(platform::Context().withTimeout(20s)).value_or("NO ANSWER");
+    }
+    /// What the keychain holds under a reply's reference.
+    static std::string secretBehind(const std::optional<Bytes>& reference) {
+        const auto items = platform::store::Keychain::standard()->find({.persistentReference = reference});
+        return items ? std::string(platform::textOf(items->front().value)) : "nothing";
+    }
+};
+
+TEST_F(MessageHandlerTest, AnswersEachCommand) {
+    start();
+    preferences->vpnSessionInfo.set(nullptr);
+    const std::string session =
+        coding::toJson(VpnSessionInfo("id", KRVPNProtocol::tellun, TransportProtocol::udp, false, DARESettings{}));
+    const std::pair<std::string, std::string> cases[] = {
+        {R"({"getStatus":{}})", R"({"isPaused":false})"},
+        {R"({"pause":{"seconds":300}})", R"({"isPaused":true})"},
+        {R"({"resume":{}})", R"({"isPaused":false})"},
+        {R"({"reconnect":{}})", R"({"isPaused":false})"},
+        {R"({"getVpnSessionInfo":{}})", "null"},
+        {R"({"setVpnSessionInfo":{"_0":)" + session + "}}", "none"},
+        {R"({"getVpnSessionInfo":{}})", session},
+        {R"({"completeVpnSessionInfo":{}})", session},
+        {R"({"completeVpnSessionInfo":{}})", "null"},
+        {R"({"dareSettings":{"_0":{}}})", "none"},
+        {R"({"enableWebContentBlocker":{"_0":12,"filterApiAddress":"192.0.2.7"}})", "none"},
+        {R"({"updateWebContentBlockerCategories":{"_0":4}})", "none"},
+        {R"({"disableWebContentBlocker":{}})", "none"},
+    };
+    for (const auto& [command, reply] : cases) EXPECT_EQ(send(command), reply) << command;
+    EXPECT_THAT(send(R"({"dance":{}})"), testing::StartsWith(R"({"messageDecodingError":{"_0":")"));
+    EXPECT_EQ(preferences->webContentBlockerFilterApiIps.get(), std::vector<std::string>{"192.0.2.7"});
+    EXPECT_EQ(preferences->webContentBlockerCategories.get(), 4);
+    EXPECT_EQ(traffic(), "vpn");
+}
+
+TEST_F(MessageHandlerTest, SecretsGoIntoTheKeychain) {
+    const auto password = coding::fromJson<PasswordRefResponse>(send(R"({"savePasswordRef":{"password":"p1"}})"));
+    EXPECT_EQ(secretBehind(password->passwordRef), "p1");
+    const auto account = coding::fromJson<WebContentBlockerAccountRefResponse>(
+        send(R"({"saveWebContentBlockerCredentials":{"_0":{"username":"u","password":"p2"}}})"));
+    EXPECT_EQ(secretBehind(account->accountRef), "p2");
+}
+
+} // namespace kestovane
