@@ -1,48 +1,122 @@
-// The process entry. Until the tunnel itself is here, the program checks what the machine offers it.
+// The process entry: runs the tunnel, or talks to the one that runs.
 
+#include "PacketTunnel_Tellun/TellunTunnelProvider.h"
+#include "PacketTunnel_Tellun/program/AppCommands.h"
+#include "PacketTunnel_Tellun/program/MachineCheck.h"
+#include "PacketTunnel_Tellun/program/ProfileFile.h"
 #include "platform/Bundle.h"
+#include "platform/host/ControlSocket.h"
 
-#include <cstdio>
-#include <curl/curl.h>
-#include <fcntl.h>
-#include <linux/if_tun.h>
-#include <net/if.h>
-#include <openssl/ssl.h>
-#include <sys/ioctl.h>
+#include <cstdlib>
+#include <fmt/format.h>
+#include <iostream>
+#include <iterator>
+#include <termios.h>
 #include <unistd.h>
+
+using namespace kestovane;
+using platform::host::ControlRequest;
+using platform::Result;
+using Words = std::vector<std::string>;
 
 namespace {
 
-bool report(const char* what, bool good, const char* remedy) {
-    std::printf("  %-52s %s%s\n", what, good ? "yes" : "NO: ", good ? "" : remedy);
-    return good;
+platform::host::Places places() {
+    platform::host::Places places{.runFolder = platform::folders::runtime()};
+    if (const char* file = std::getenv("TELLUN_RESOLVER_FILE")) places.resolverFile = file;
+    return places;
 }
 
-bool hybridKeyExchange() {
-    SSL_CTX* context = SSL_CTX_new(TLS_client_method());
-    bool offered = context && SSL_CTX_set1_groups_list(context, "X25519MLKEM768") == 1;
-    SSL_CTX_free(context);
-    return offered;
+void printHelp() {
+    fmt::print("tellun-tunnel {}: a VPN tunnel for this machine\n\n"
+               "  tellun-tunnel connect PROFILE   connect, and stay until Ctrl-C (needs root)\n"
+               "  tellun-tunnel status            whom the running tunnel is connected to\n"
+               "  tellun-tunnel stop              disconnect it\n"
+               "  tellun-tunnel sleep | wake      tell it that the machine sleeps, or is awake again\n"
+               "  tellun-tunnel check             what this machine offers a tunnel\n"
+               "  tellun-tunnel send COMMAND      steer it:\n",
+               platform::Bundle::main().info.at("CFBundleShortVersionString"));
+    for (const AppCommand& command : appCommands())
+        fmt::print("      {:<36}{}\n", command.name + " " + command.arguments, command.help);
+    fmt::print("\nA profile is a JSON file, readable by you alone; the README explains its keys:\n"
+               "  {{\"username\": \"alice\", \"password\": \"…\", \"providerConfiguration\":\n"
+               "    {{\"server_hostname\": \"vpn.example\", \"server_timeout\": 10, \"worker_count\": 2}}}}\n");
 }
 
-bool tunDevice() {
-    int device = ::open("/dev/net/tun", O_RDWR | O_CLOEXEC);
-    if (device < 0) return false;
-    ifreq request{};
-    request.ifr_flags = IFF_TUN;
-    bool made = ::ioctl(device, TUNSETIFF, &request) == 0;
-    ::close(device);
-    return made;
+int complain(const platform::Error& error) {
+    fmt::print(stderr, "tellun-tunnel: {}\n", error.text());
+    return 1;
+}
+
+int connect(const std::string& profileFile) {
+    auto file = ProfileFile::read(profileFile);
+    if (!file) return complain(file.error());
+    auto host = platform::host::TunnelHost::prepare(places());
+    if (!host) return complain(host.error());
+    auto profile = file->install();
+    if (!profile) return complain(profile.error());
+    (*host)->run(std::move(*profile),
+                 [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); });
+}
+
+/// A secret that is typed is not shown.
+Result<std::string> readInput(const std::string& prompt, bool isSecret) {
+    const bool isTerminal = ::isatty(STDIN_FILENO);
+    termios shown{};
+    if (isTerminal) fmt::print(stderr, "{}: ", prompt);
+    const bool isHidden = isTerminal && isSecret && ::tcgetattr(STDIN_FILENO, &shown) == 0;
+    if (isHidden) {
+        termios hidden = shown;
+        hidden.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+        ::tcsetattr(STDIN_FILENO, TCSANOW, &hidden);
+    }
+    std::string text;
+    if (isSecret)
+        std::getline(std::cin, text);
+    else
+        text.assign(std::istreambuf_iterator<char>(std::cin), {});
+    if (isHidden) {
+        ::tcsetattr(STDIN_FILENO, TCSANOW, &shown);
+        fmt::print(stderr, "\n");
+    }
+    if (text.empty()) return platform::fail("expected the " + prompt + " on standard input");
+    return text;
+}
+
+/// Prints what the running tunnel answers.
+int ask(ControlRequest::Kind kind, std::string_view text) {
+    const auto bytes = platform::bytesOf(text);
+    auto reply = platform::host::ask(places().controlSocket(), {kind, {bytes.begin(), bytes.end()}});
+    if (!reply) return complain(reply.error());
+    if (!*reply) return 0;
+    const std::string_view answer = platform::textOf(**reply);
+    fmt::print("{}{}", answer, answer.ends_with('\n') ? "" : "\n");
+    return coding::fromJson<TellunTunnelMessageError>(answer) ? 1 : 0;
+}
+
+int send(const Words& words) {
+    auto message = parseAppCommand(words, readInput);
+    if (!message) return complain(message.error());
+    return ask(ControlRequest::Kind::appMessage, coding::toJson(*message));
 }
 
 } // namespace
 
-int main() {
-    std::printf("tellun-tunnel %s: the tunnel itself is not built yet. What this machine offers it:\n",
-                platform::Bundle::main().info.at("CFBundleShortVersionString").c_str());
-    const char* tls = curl_version_info(CURLVERSION_NOW)->ssl_version;
-    std::printf("  TLS library: %s\n", tls);
-    bool good = report("post-quantum key exchange (X25519MLKEM768)", hybridKeyExchange(), "run script/setup");
-    good &= report("TUN devices", tunDevice(), "run as root, on a kernel with the tun module");
-    return good ? 0 : 1;
+int main(int count, char** arguments) {
+    const Words words(arguments + 1, arguments + count);
+    const std::string command = words.empty() ? "--help" : words[0];
+    if (command == "connect" && words.size() == 2) return connect(words[1]);
+    if (command == "send") return send({words.begin() + 1, words.end()});
+    if (words.size() <= 1) {
+        if (command == "check") return checkMachine() ? 0 : 1;
+        for (const char* known : {"status", "stop", "sleep", "wake"})
+            if (command == known) return ask(ControlRequest::Kind::command, command);
+        if (command == "--help" || command == "-h" || command == "help") {
+            printHelp();
+            return 0;
+        }
+    }
+    fmt::print(stderr, "tellun-tunnel: that is no command: {}; tellun-tunnel --help lists them\n",
+               fmt::join(words, " "));
+    return 2;
 }

@@ -3,24 +3,10 @@
 #include "platform/Dial.h"
 #include "platform/network/InterfaceBinding.h"
 
-#include <csignal>
 #include <cstring>
-#include <fcntl.h>
-#include <fstream>
 #include <net/if.h>
-#include <spawn.h>
-#include <sstream>
-#include <sys/wait.h>
 
 using namespace std::chrono_literals;
-
-bool eventually(const std::function<bool()>& holds) {
-    for (int i = 0; i < 1000; ++i) {
-        if (holds()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
 
 Machine::Machine() {
     // Or the kernel's own address would come into force at some time during the test.
@@ -35,53 +21,19 @@ Machine::Machine() {
     host.shell("printf 'search lan\\nnameserver 192.168.7.1\\noptions edns0' > /etc/resolv.conf");
 }
 
-Machine::~Machine() {
-    if (process_ > 0 && status_ < 0) {
-        kill(SIGKILL);
-        waitForEnd();
-    }
-}
-
-void Machine::startTunnel(const std::string& environment) {
-    const std::string log = root.path() / "output";
-    status_ = -1;
-    host.run([&] {
-        std::vector<std::string> variables = {"TELLUN_ROOT=" + root.path().string()};
-        if (!environment.empty()) variables.push_back(environment);
-        std::vector<char*> pointers;
-        for (std::string& variable : variables) pointers.push_back(variable.data());
-        pointers.push_back(nullptr);
-        posix_spawn_file_actions_t actions;
-        posix_spawn_file_actions_init(&actions);
-        posix_spawn_file_actions_addopen(&actions, 2, log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
-        char name[] = "scripted-tunnel";
-        char* arguments[] = {name, nullptr};
-        ::posix_spawn(&process_, SCRIPTED_TUNNEL, &actions, nullptr, arguments, pointers.data());
-        posix_spawn_file_actions_destroy(&actions);
-    });
-    eventually([&] {
-        siginfo_t ended{};
-        ::waitid(P_PID, static_cast<id_t>(process_), &ended, WEXITED | WNOHANG | WNOWAIT);
-        return ended.si_pid != 0 || output().find(": connected\n") != std::string::npos;
-    });
+void Machine::startTunnel(const std::map<std::string, std::string>& environment) {
+    std::map<std::string, std::string> all = environment;
+    all.emplace("TELLUN_ROOT", root.path());
+    tunnel.reset();
+    tunnel.emplace(host, SCRIPTED_TUNNEL, std::vector<std::string>(), all, root.path() / "output");
+    tunnel->prints(": connected\n");
 }
 
 int Machine::waitForEnd() {
-    int status = 0;
-    ::waitpid(process_, &status, 0);
-    status_ = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+    const int status = tunnel->wait();
     // The guard has ended once the lock is free.
-    const std::string lock = root.path() / "run/tellun/tunnel.lock";
-    host.shell("flock --timeout 10 " + lock + " true");
-    return status_;
-}
-
-void Machine::kill(int signal) const { ::kill(process_, signal); }
-
-std::string Machine::output() const {
-    std::ostringstream text;
-    text << std::ifstream(root.path() / "output").rdbuf();
-    return text.str();
+    host.shell("flock --timeout 10 " + (root.path() / "run/tellun/tunnel.lock").string() + " true");
+    return status;
 }
 
 std::string Machine::tell(const std::string& message, platform::host::ControlRequest::Kind kind) const {

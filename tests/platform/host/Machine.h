@@ -6,25 +6,20 @@
 #include "platform/SocketAddress.h"
 #include "platform/host/ControlSocket.h"
 #include "rig/Capture.h"
-#include "rig/Network.h"
-
-#include <chrono>
+#include "rig/Process.h"
 
 class Machine {
 public:
     Machine();
-    ~Machine();
 
     rig::Host host, router;
     TemporaryFolder root;
 
     /// Returns once the tunnel is connected, or its process has ended.
-    void startTunnel(const std::string& environment = "");
+    void startTunnel(const std::map<std::string, std::string>& environment = {});
+    std::optional<rig::Process> tunnel;
     /// Waits until the tunnel's process and its guard have ended; returns the exit status, or 128 + the signal.
     int waitForEnd();
-    void kill(int signal) const;
-    /// What the process has written to standard error.
-    std::string output() const;
 
     /// Sends a message to the extension; its answer, or "refused: …".
     std::string tell(const std::string& message,
@@ -39,11 +34,4 @@ public:
 
     /// Everything that the tunnel may change.
     std::string networkState() const;
-
-private:
-    pid_t process_ = 0;
-    int status_ = -1;
 };
-
-/// Asks again until it holds; false after ten seconds.
-bool eventually(const std::function<bool()>& holds);

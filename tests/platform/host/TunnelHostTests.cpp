@@ -31,7 +31,7 @@ protected:
 TEST_F(TunnelHost, SendsAllTrafficIntoTheTunnelExceptWhatItsSettingsLeaveOut) {
     Machine machine;
     machine.startTunnel();
-    ASSERT_THAT(machine.output(), HasSubstr("connected"));
+    ASSERT_THAT(machine.tunnel->output(), HasSubstr("connected"));
     rig::Capture link(machine.host, "eth0"), tunnel(machine.host, "tun0");
 
     for (const char* address : {"203.0.113.9", "10.14.0.1", "198.51.100.1", "192.168.7.1", "2001:db8:7::1"})
@@ -94,15 +94,15 @@ TEST_F(TunnelHost, FollowsTheMachineToAnotherNetwork) {
     machine.router.ip("addr add 192.168.8.1/24 dev eth0");
     machine.host.ip("addr add 192.168.8.2/24 dev eth0");
     rig::Capture link(machine.host, "eth0");
-    EXPECT_TRUE(eventually([&] {
+    EXPECT_TRUE(rig::eventually([&] {
         machine.send("192.168.8.1");
         return !destinations(link).empty();
     })) << "the new local network is out of reach";
 
     // The DHCP client of the new network names its servers; they count again when the tunnel has ended.
     machine.host.shell("echo nameserver 192.168.8.1 > /etc/resolv.conf");
-    EXPECT_TRUE(
-        eventually([&] { return machine.host.shell("cat /etc/resolv.conf").find("10.14.0.1") != std::string::npos; }));
+    EXPECT_TRUE(rig::eventually(
+        [&] { return machine.host.shell("cat /etc/resolv.conf").find("10.14.0.1") != std::string::npos; }));
     machine.command("stop");
     machine.waitForEnd();
     EXPECT_EQ(machine.host.shell("cat /etc/resolv.conf"), "nameserver 192.168.8.1\n");
@@ -116,10 +116,10 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
     };
     const End ends[] = {
         {"stop", [](Machine& m) { m.command("stop"); }, 0},
-        {"Ctrl-C", [](Machine& m) { m.kill(SIGINT); }, 0},
+        {"Ctrl-C", [](Machine& m) { m.tunnel->kill(SIGINT); }, 0},
         {"lost", [](Machine& m) { m.tell("lose", ControlRequest::Kind::silentAppMessage); }, 1},
         {"crash", [](Machine& m) { m.tell("crash", ControlRequest::Kind::silentAppMessage); }, 128 + SIGABRT},
-        {"kill -9", [](Machine& m) { m.kill(SIGKILL); }, 128 + SIGKILL},
+        {"kill -9", [](Machine& m) { m.tunnel->kill(SIGKILL); }, 128 + SIGKILL},
     };
     Machine machine;
     const std::string before = machine.networkState();
@@ -128,17 +128,17 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
         machine.startTunnel();
         EXPECT_NE(machine.networkState(), before);
         end.bringAbout(machine);
-        EXPECT_EQ(machine.waitForEnd(), end.status) << machine.output();
+        EXPECT_EQ(machine.waitForEnd(), end.status) << machine.tunnel->output();
         EXPECT_EQ(machine.networkState(), before);
     }
     // Without its guard, the next tunnel tidies up first; this one does not even get to its start.
     machine.startTunnel();
     machine.host.shell("kill -9 $(pgrep -P $(cat " + machine.root.path().string() + "/run/tellun/tunnel.lock))");
-    machine.kill(SIGKILL);
+    machine.tunnel->kill(SIGKILL);
     machine.waitForEnd();
     EXPECT_NE(machine.networkState(), before);
-    machine.startTunnel("REFUSE_START=1");
-    EXPECT_THAT(machine.output(), HasSubstr("no server wants us"));
+    machine.startTunnel({{"REFUSE_START", "1"}});
+    EXPECT_THAT(machine.tunnel->output(), HasSubstr("no server wants us"));
     EXPECT_EQ(machine.waitForEnd(), 1);
     EXPECT_EQ(machine.networkState(), before);
 }
@@ -149,7 +149,7 @@ TEST_F(TunnelHost, TakesCommandsFromItsOwnUserOnly) {
     EXPECT_THAT(machine.command("status"), HasSubstr("connected to vpn.example through tun0"));
     EXPECT_EQ(machine.command("sleep"), "");
     EXPECT_EQ(machine.command("wake"), "");
-    EXPECT_THAT(machine.output(), HasSubstr("sleep\nwake\n"));
+    EXPECT_THAT(machine.tunnel->output(), HasSubstr("sleep\nwake\n"));
     EXPECT_EQ(machine.tell("flush"), "ok");
     EXPECT_THAT(machine.command("dance"), HasSubstr("unknown command"));
     std::vector<std::thread> clients;

@@ -1,0 +1,129 @@
+#include "World.h"
+
+#include "rig/Traffic.h"
+
+#include <csignal>
+#include <fstream>
+#include <sys/stat.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr const char* outsideAddresses[] = {World::web, "192.0.2.1", "192.0.2.8", "192.0.2.10", "192.0.2.11"};
+
+bool isServer(const std::string& address) {
+    return address == World::serverAddress || address == World::reserveAddress;
+}
+
+/// The link's own subnets, and what never leaves a link.
+bool isLocal(const std::string& address) {
+    for (const char* start : {"192.168.", "224.", "239.", "255.", "fe80:", "ff0", "::"})
+        if (address.starts_with(start)) return true;
+    return false;
+}
+
+} // namespace
+
+World::World() {
+    // Or the kernel's own addresses would come into force at some time during the test.
+    for (const rig::Host* host : {&client, &gateway}) host->set("net/ipv6/conf/default/accept_dad", "0");
+    rig::connect(client, "eth0", "192.168.7.2/24", gateway, "eth0", "192.168.7.1/24");
+    rig::connect(client, "eth1", "192.168.8.2/24", gateway, "eth1", "192.168.8.1/24");
+    rig::connect(gateway, "isp0", "203.0.113.2/30", serverHost, "eth0", std::string(serverAddress) + "/30");
+    rig::connect(gateway, "isp1", "203.0.113.6/30", reserveHost, "eth0", std::string(reserveAddress) + "/30");
+    gateway.set("net/ipv4/ip_forward", "1");
+    serverHost.ip("route add default via 203.0.113.2");
+    reserveHost.ip("route add default via 203.0.113.6");
+    client.ip("route add default via 192.168.7.1 metric 100");
+    client.ip("link set eth1 down");
+    client.shell("echo nameserver 192.168.7.1 > /etc/resolv.conf");
+    for (const rig::Host* host : {&gateway, &serverHost, &reserveHost})
+        for (const char* address : outsideAddresses) host->ip("addr add " + std::string(address) + "/32 dev lo");
+
+    for (const char* address : {"192.168.7.1", "192.168.8.1", "192.0.2.1", "192.0.2.10"}) startNames(gateway, address);
+    for (const rig::Host* host : {&serverHost, &reserveHost})
+        for (const char* address : {"192.0.2.1", "192.0.2.10"}) startNames(*host, address);
+    server = startServer(serverHost, serverAddress);
+    reserve = startServer(reserveHost, reserveAddress);
+    for (const char* link : {"eth0", "eth1"}) links_.push_back(std::make_unique<rig::Capture>(client, link));
+}
+
+std::unique_ptr<peer::Peer> World::startServer(const rig::Host& host, const std::string& address) {
+    auto tun = rig::tunDevice(host, "tun0", "10.8.0.1/16", "", 1400);
+    return host.run([&] { return std::move(*peer::Peer::start({.address = address, .tun = std::move(tun)})); });
+}
+
+void World::startNames(const rig::Host& host, const std::string& address) {
+    auto answer = [](const peer::Resolver::Query& query, const platform::Context&) {
+        return std::vector{peer::addressFor(query.message, "192.0.2.1")};
+    };
+    names_.push_back(host.run([&] { return std::move(*peer::Resolver::start(answer, address, 53)); }));
+}
+
+bool World::connect() {
+    coding::Json provider = {{"server_hostname", server->hostname()},
+                             {"server_ip", serverAddress},
+                             {"server_timeout", 5},
+                             {"worker_count", 2},
+                             {"tun_mtu", 1440},
+                             {"selfhealing_api_address", reserveAddress},
+                             {"selfhealing_api_hostname", reserve->selfHealingHostname()},
+                             {"selfhealing_api_port", reserve->selfHealingPort()},
+                             {"selfhealing_timeout", 5}};
+    provider.update(providerConfiguration);
+    coding::Json profile = {{"username", "user"}, {"password", "password"}, {"providerConfiguration", provider}};
+    if (!startOptions.is_null()) profile["startOptions"] = startOptions;
+    const auto file = root_.path() / "profile.json";
+    std::ofstream(file) << profile.dump(4);
+    ::chmod(file.c_str(), 0600);
+
+    tunnel.reset();
+    tunnel.emplace(client, TUNNEL_PROGRAM, std::vector<std::string>{"connect", file},
+                   std::map<std::string, std::string>{{"TELLUN_ROOT", root_.path()}}, root_.path() / "output");
+    return tunnel->prints(": connected\n", 40s);
+}
+
+std::string World::run(const std::string& arguments) const {
+    return client.shell("TELLUN_ROOT=" + root_.path().string() + " " TUNNEL_PROGRAM " " + arguments);
+}
+
+int World::stop() {
+    tunnel->kill(SIGINT);
+    return tunnel->wait();
+}
+
+bool World::pings() const {
+    int status = 0;
+    client.shell("ping -c 1 -W 1 " + std::string(web), &status);
+    return status == 0;
+}
+
+std::string World::traffic(const rig::Host& through) const {
+    if (!rig::eventually([&] { return pings(); })) return "no answer to a ping";
+    const auto sent = rig::sendTcp(client, through, web, 1'000'000);
+    if (!sent.failure.empty()) return "upload: " + sent.failure;
+    const std::string own =
+        client.shell("ip -4 -o addr show dev tun0 | grep -o 'inet [0-9.]*' | cut -c6- | tr -d '\\n'");
+    const auto received = rig::sendTcp(through, client, own, 1'000'000);
+    return received.failure.empty() ? "" : "download to " + own + ": " + received.failure;
+}
+
+std::string World::inTheClear() {
+    std::string found;
+    for (auto& link : links_)
+        for (const auto& packet : link->take())
+            if (!isServer(packet.source) && !isServer(packet.destination) && !isLocal(packet.destination))
+                found += packet.text() + "\n";
+    return found;
+}
+
+std::string World::networkState() const {
+    return client.shell("ip rule; ip -6 rule; ip route show table all; ip -brief addr; cat /etc/resolv.conf");
+}
+
+std::string World::story() const {
+    return tunnel->output() +
+           client.shell("find " + root_.path().string() + " -name '*.log' -size +0 | xargs -r tail -n 60") +
+           networkState();
+}
