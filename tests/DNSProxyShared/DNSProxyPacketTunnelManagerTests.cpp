@@ -1,0 +1,65 @@
+#include "DNSProxyShared/DNSProxyPacketTunnelManager.h"
+
+#include "platform/Dial.h"
+#include "platform/Task.h"
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+
+using namespace kestovane;
+using namespace std::chrono_literals;
+
+TEST(DNSProxySettingsTest, OnlyTheBlockersAddressLeadsIntoTheTunnel) {
+    const auto settings = DNSProxyPacketTunnelManager().makeTunnelNetworkSettings();
+    const auto number = [](const std::string& text) { return ntohl(platform::parseIPv4(text)->s_addr); };
+    const auto& excluded = settings.ipv4->excludedRoutes;
+    const std::uint32_t blocker = number(settings.dns->servers[0]);
+    for (const std::uint32_t address : {blocker - 1, blocker, blocker + 1, blocker ^ 1u << 31, 0u, ~0u}) {
+        const auto covering = std::ranges::count_if(excluded, [&](const auto& route) {
+            return (address & number(route.subnetMask)) == number(route.destination);
+        });
+        EXPECT_EQ(covering, address == blocker ? 0 : 1) << address;
+    }
+    EXPECT_EQ(excluded.size(), 32u);
+    EXPECT_EQ(settings.ipv6->excludedRoutes.size(), 128u);
+}
+
+namespace {
+
+struct Network final : DNSProxyPacketTunnelManager {
+    std::vector<std::string> systemDnsServers() const override { return servers; }
+    bool resolvesFilterHost(const std::string& server) const override { return server == working; }
+    bool canReachServer(const platform::Context&) const override { return ++asked >= reachableFrom; }
+
+    std::vector<std::string> servers = {"fe80::1%eth0", "192.0.2.1", "192.0.2.2"};
+    std::string working;
+    int reachableFrom = 1;
+    mutable int asked = 0;
+};
+
+} // namespace
+
+TEST(DNSProxyResolverTest, TakesOneThroughWhichTheFilterCanBeReached) {
+    platform::VirtualClock clock;
+    TunnelPreferences preferences;
+    const auto choose = [&](const Network& network) {
+        platform::Task<std::string> choice("choice", platform::Context(clock), [&](const platform::Context& context) {
+            return network.getSupportedSystemDNSAddress(context, preferences);
+        });
+        EXPECT_TRUE(clock.advanceUntil([&] { return choice.isFinished(); }));
+        const auto result = choice.wait();
+        return result ? *result : result.error().text();
+    };
+    Network network;
+    EXPECT_EQ(choose(network), "systemDNSAddressNotFound");
+    network.working = "192.0.2.2";
+    EXPECT_EQ(choose(network), "192.0.2.2:53");
+    network.working = "fe80::1%eth0";
+    EXPECT_EQ(choose(network), "[fe80::1%eth0]:53");
+    network.asked = 0;
+    network.reachableFrom = 3; // the last attempt
+    EXPECT_EQ(choose(network), "[fe80::1%eth0]:53");
+    network.asked = 0;
+    network.reachableFrom = 4;
+    EXPECT_EQ(choose(network), "ipv6NetworkNotSupported");
+}
