@@ -33,6 +33,14 @@ bool connect(Client& client, const ConnectOptions& options, ConnectResponse& res
     return true;
 }
 
+/// For a client that failed. Another thread may have stopped it already, and even started the next one.
+void stop(const std::shared_ptr<Client>& client) {
+    if (runningClient().replace(client, nullptr))
+        client->Disconnect();
+    else
+        HostLogger::Warn("vpn client already stopped");
+}
+
 } // namespace
 
 } // namespace engine::api
@@ -73,14 +81,14 @@ int VPNClientReconnect(DynamicConnectionOptions options, bool full, ConnectRespo
     const auto data = client->Reconnect(parseDynamicConnectionOptions(options), full);
     if (!data) {
         HostLogger::Error("reconnect: {}", data.error().text());
-        VPNClientDisconnect();
+        stop(client);
         return -1;
     }
     response->transport = static_cast<int>(client->AvailableTransport());
     if (!*data) return 1;
     if (auto filled = fillTunData(*response, **data); !filled) {
         HostLogger::Error("parse route data: {}", filled.error().text());
-        VPNClientDisconnect();
+        stop(client);
         return -1;
     }
     return 2;

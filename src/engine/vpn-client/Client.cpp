@@ -48,9 +48,12 @@ Result<> Client::Disconnect() {
 }
 
 void Client::startRekeying() {
-    rekey_.emplace(ctx_, RekeyTarget{session_, sessionUpdateMux_, state_, [this](const SecretBytes& key) {
-                                         return device_.UpdateEncryption(opts_.load()->EncryptionAlgorithm, key);
-                                     }});
+    const auto updateEncryption = [this](const SecretBytes& key) -> Result<> {
+        auto updated = device_.UpdateEncryption(opts_.load()->EncryptionAlgorithm, key);
+        if (updated) device_.Announce(session_.Current()->TunData);
+        return updated;
+    };
+    rekey_.emplace(ctx_, RekeyTarget{session_, sessionUpdateMux_, state_, updateEncryption});
 }
 
 // MARK: reconnect
@@ -101,7 +104,9 @@ bool Client::needFullReconnect(const Options& inForce, const DynamicOptions& wan
 Result<> Client::lightReconnect() {
     std::lock_guard guard(sessionUpdateMux_);
     if (auto updated = device_.UpdateConn({}, {}); !updated) return fail("reconnect peer", updated.error());
-    return session_.Reconnect(ctx_);
+    auto updated = session_.Reconnect(ctx_);
+    if (updated) device_.Announce(session_.Current()->TunData);
+    return updated;
 }
 
 Result<TunData> Client::fullReconnect(const Options& options) {
@@ -114,6 +119,7 @@ Result<TunData> Client::fullReconnect(const Options& options) {
         session_.Disconnect();
         return fail(used.error());
     }
+    device_.Announce(session.TunData);
     return session.TunData;
 }
 

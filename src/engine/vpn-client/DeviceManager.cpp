@@ -2,6 +2,10 @@
 
 #include "engine/log/Logger.h"
 #include "engine/vpn-engine/DNSFilter.h"
+#include "platform/Dial.h"
+#include "platform/packets/IpPacket.h"
+
+#include <cstring>
 
 namespace engine::vpn_client {
 
@@ -68,6 +72,22 @@ Result<> deviceManager::EnableDNSFilter(std::shared_ptr<dns_filter::Filter> filt
 
 Result<> deviceManager::DisableDNSFilter() {
     return withDevice([](Device& device) { return device.DisableDNSFilter(); });
+}
+
+void deviceManager::Announce(const TunData& data) {
+    const auto addressOf = [](const std::string& cidr) {
+        return platform::parseIPv4(cidr.substr(0, cidr.find('/'))).value_or(in_addr{});
+    };
+    constexpr std::size_t header = 20;
+    std::array<std::uint8_t, header + 8> ping{0x45, 0, 0, 0, 0, 0, 0, 0, 64, 1};
+    platform::put16(&ping[2], ping.size());
+    const in_addr ends[] = {addressOf(data.InternalAddress), addressOf(data.PeerAddress)};
+    std::memcpy(&ping[12], ends, sizeof ends);
+    platform::writeIPv4Checksum(ping.data());
+    ping[header] = 8; // echo request
+    platform::writeChecksum(std::span(ping).subspan(header), 2);
+    std::lock_guard guard(mux_);
+    if (device_) device_->SendOverAll(ping);
 }
 
 } // namespace engine::vpn_client

@@ -23,6 +23,10 @@ public:
     Result<> EnableDNSFilter(std::shared_ptr<dns_filter::Filter>);
     Result<> DisableDNSFilter();
 
+    /// Sends a ping to the server over each connection. It learns a client's new address or key only from what the
+    /// client sends: without this, a download would stand still until then.
+    void Announce(const TunData&);
+
 private:
     template <class F>
     Result<> withDevice(const F& use);

@@ -65,6 +65,9 @@ public:
     bool SendToServer(platform::ByteView packet) const { return encrypt_.send(packet); }
     bool WriteToTunnel(platform::ByteView packet) const { return tunnel_.tun.write(packet); }
 
+    /// Sends a packet over each connection.
+    void SendOverAll(platform::ByteView packet) const { encrypt_.sendOverAll(packet); }
+
     /// Returns when all threads have ended, within some 100 ms. The interface's descriptor stays the host's.
     void Stop();
 

@@ -86,10 +86,18 @@ bool TransporterEncrypt::isTaken(platform::ByteView packet, DNSPacketHandler* ha
 }
 
 bool TransporterEncrypt::send(platform::ByteView packet) const {
+    return send(packet, *connections_[connectionOf(packet, connections_.size())]);
+}
+
+void TransporterEncrypt::sendOverAll(platform::ByteView packet) const {
+    for (const auto& connection : connections_) send(packet, *connection);
+}
+
+bool TransporterEncrypt::send(platform::ByteView packet, const ConnClient& connection) const {
     const auto encryption = encryption_.load();
     platform::Bytes datagram(packet.size() + encryption->overhead());
     const auto sealed = encryption->Encrypt(datagram, packet);
-    const auto socket = connections_[connectionOf(packet, connections_.size())]->socket();
+    const auto socket = connection.socket();
     return !sealed.empty() && ::send(socket->get(), sealed.data(), sealed.size(), MSG_NOSIGNAL) >= 0;
 }
 

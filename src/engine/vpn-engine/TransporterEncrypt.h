@@ -29,10 +29,13 @@ public:
 
     /// Sends one packet, from any thread. False when it is lost.
     bool send(platform::ByteView packet) const;
+    /// Sends one packet over every connection, from any thread.
+    void sendOverAll(platform::ByteView packet) const;
 
 private:
     void work();
     bool read(platform::TunReader&);
+    bool send(platform::ByteView packet, const ConnClient&) const;
     bool isTaken(platform::ByteView packet, DNSPacketHandler*) const;
 
     const Tunnel& tunnel_;

@@ -1,6 +1,7 @@
 #include "engine/vpn-client/status/NetworkStatus.h"
 
 #include "engine/log/Logger.h"
+#include "engine/quic/net/Conn.h"
 #include "engine/vpn-client/event/EventQueue.h"
 #include "platform/Background.h"
 #include "platform/Channel.h"
@@ -47,10 +48,27 @@ DialOptions throughHook(const SocketHook& hook) {
     return options;
 }
 
-Result<Descriptor> dial(const std::string& target, const DialOptions& options, const Context& context) {
+/// Success means that the target accepts a TCP connection.
+Result<> dial(const std::string& target, const DialOptions& options, const Context& context) {
     auto address = platform::resolve(target);
     if (!address) return fail(address.error());
-    return platform::dialTcp(*address, options, context);
+    auto socket = platform::dialTcp(*address, options, context);
+    if (!socket) return fail(socket.error());
+    return {};
+}
+
+/// Success means that it completes a QUIC handshake.
+Result<> dialQuic(const std::string& target, const std::string& serverName, const SocketHook& hook,
+                  const Context& context) {
+    auto address = platform::resolve(target);
+    if (!address) return fail(address.error());
+    Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!socket) return fail(platform::lastPosixError("listen udp"));
+    if (hook) hook(socket.get());
+    auto connection =
+        quic::Dial(context, std::move(socket), *address, {.serverName = serverName, .applicationProtocols = {"h3"}});
+    if (!connection) return fail("quic dial", connection.error());
+    return {};
 }
 
 } // namespace
@@ -79,17 +97,18 @@ Result<bool> IsNetworkAvailable(const std::string& localAddress, const std::stri
     return reached;
 }
 
-Result<bool> IsAddressReachable(const std::string& address, const std::string&, int transport, const SocketHook& hook,
-                                const Context& caller) {
+Result<bool> IsAddressReachable(const std::string& address, const std::string& serverName, int transport,
+                                const SocketHook& hook, const Context& caller) {
     const std::string target = address + (transport == 2 || transport == 3 ? ":443" : ":17000");
     const Context context = caller.withTimeout(dialTimeout);
-    auto socket = dial(target, throughHook(hook), context);
-    if (socket) return true;
+    const Result<> answered =
+        transport == 3 ? dialQuic(target, serverName, hook, context) : dial(target, throughHook(hook), context);
+    if (answered) return true;
     if (caller.done()) return fail(*caller.error());
-    if (socket.error().is(platform::ErrDeadlineExceeded))
+    if (answered.error().is(platform::ErrDeadlineExceeded))
         log::Error("dial timeout");
     else
-        log::Error("dial: {}", socket.error().text());
+        log::Error("dial: {}", answered.error().text());
     return false;
 }
 

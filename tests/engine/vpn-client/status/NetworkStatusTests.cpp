@@ -1,3 +1,4 @@
+#include "engine/quic/support/QuicServer.h"
 #include "engine/vpn-client/event/EventQueue.h"
 #include "engine/vpn-client/status/NetworkStatus.h"
 #include "platform/Deployment.h"
@@ -55,13 +56,26 @@ TEST(NetworkStatusTest, AsksTheServerOnThePortOfItsTransport) {
     rig::Host host;
     auto listener = host.run([] { return listenOn(443); });
     int hooked = 0;
-    auto reachable = [&](int transport) {
+    auto reachable = [&](int transport, const platform::Context& context = platform::Context()) {
         return host.run([&] {
-            return IsAddressReachable("127.0.0.1", "server.example", transport, [&](int) { return ++hooked > 0; })
-                .value();
+            return IsAddressReachable(
+                "127.0.0.1", engine::quic::testHostname, transport, [&](int) { return ++hooked > 0; }, context);
         });
     };
-    EXPECT_TRUE(reachable(2));
-    EXPECT_FALSE(reachable(1));
+    EXPECT_EQ(reachable(2), true);
+    EXPECT_EQ(reachable(1), false);
     EXPECT_EQ(hooked, 2);
+
+    {
+        auto server = host.run([] {
+            return std::make_unique<engine::quic::QuicServer>(std::make_shared<engine::quic::Echo>(),
+                                                              engine::quic::QuicServer::Settings{.port = 443});
+        });
+        EXPECT_EQ(reachable(3), true);
+        EXPECT_EQ(hooked, 3);
+    }
+    platform::VirtualClock clock;
+    const platform::Task<bool> asking("ask", [&](const auto&) { return reachable(3, platform::Context(clock)); });
+    EXPECT_TRUE(clock.advanceUntil([&] { return asking.isFinished(); }));
+    EXPECT_EQ(asking.wait(), false); // a dead server is no error
 }

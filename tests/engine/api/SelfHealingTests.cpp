@@ -1,0 +1,44 @@
+#include "Network.h"
+
+#include <gmock/gmock.h>
+
+using namespace std::chrono_literals;
+using peer::TransportType;
+
+TEST(SelfHealingTest, ACheckFindsTheServerToUse) {
+    RIG_OR_SKIP();
+    Network network;
+    ASSERT_EQ(network.connect(), 1);
+    const auto check = [&](bool force) { return network.host([=] { return CheckSelfhealing(force); }); };
+
+    EXPECT_EQ(check(false), 0);
+    EXPECT_EQ(event(EngineEventSelfhealingNeedReconnect), "10.1.0.1"); // it still answers
+
+    network.peer->selfHealingSettings.set({{{"vpn.tellun.example", {"10.1.0.9"}}}});
+    ASSERT_TRUE(network.peer->listen(TransportType::tcp17000, false));
+    EXPECT_EQ(check(false), 0);
+    EXPECT_EQ(event(EngineEventSelfhealingFailure), "");
+    EXPECT_EQ(check(true), 0);
+    EXPECT_EQ(event(EngineEventSelfhealingNeedReconnect), "10.1.0.9");
+
+    network.peer->selfHealingSettings.set({});
+    EXPECT_EQ(check(true), -2);
+    EXPECT_EQ(event(EngineEventSelfhealingFailure), "");
+    EXPECT_EQ(network.disconnect(), 1);
+}
+
+TEST(SelfHealingTest, AServerThatDiesLeadsToAnother) {
+    RIG_OR_SKIP();
+    Network network;
+    network.peer->selfHealingSettings.set({{{"vpn.tellun.example", {"10.1.0.9"}}}});
+    network.host([&] {
+        ConnectOptions options = network.options();
+        options.dynamic_opts.selfhealing_check_interval = 30;
+        HastyClient hasty(options);
+        EXPECT_EQ(event(EngineEventSelfhealingStarted), "");
+        ASSERT_TRUE(network.peer->listen(TransportType::tcp17000, false));
+        hasty.clock.advance(30s);
+        EXPECT_EQ(event(EngineEventSelfhealingNeedReconnect), "10.1.0.9");
+    });
+    EXPECT_EQ(event(EngineEventSelfhealingFinished), "");
+}
