@@ -1,8 +1,12 @@
 #include "engine/quic/net/Conn.h"
 
+#include "engine/quic/net/UdpSocket.h"
+#include "engine/quic/support/LossyLink.h"
 #include "engine/quic/support/QuicServer.h"
 
+#include <filesystem>
 #include <gmock/gmock.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 using namespace engine::quic;
@@ -50,7 +54,138 @@ TEST(ConnTest, TalksToAnIndependentServer) {
     EXPECT_EQ(*echo(**conn, "hello"), "hello");
     std::string large;
     for (int i = 0; i < 300'000; ++i) large += static_cast<char>(i * 7 + i / 1000);
-    EXPECT_EQ(*echo(**conn, large), large);
+    EXPECT_EQ(*echo(**conn, large), large) << "beyond the windows of both sides, and through key updates";
     (*conn)->CloseWithError(0, "");
     EXPECT_EQ((*conn)->Context().error()->text(), "Application error 0x0 (local)");
+    EXPECT_EQ(echo(**conn, "late").error().text(), "Application error 0x0 (local)");
+}
+
+TEST(ConnTest, FollowsARetry) {
+    QuicServer server(std::make_shared<Echo>(), {.retry = true});
+    auto conn = Dial(platform::Context().withTimeout(10s), udpSocket(), server.address(), clientTlsSettings());
+    ASSERT_TRUE(conn) << conn.error().text();
+    EXPECT_EQ(*echo(**conn, "hello"), "hello");
+}
+
+TEST(ConnTest, AgreesOnAVersion) {
+    QuicServer server(std::make_shared<Echo>()); // speaks version 1 only
+    auto dial = [&](std::vector<Version> versions) {
+        return Dial(platform::Context().withTimeout(10s), udpSocket(), server.address(), clientTlsSettings(),
+                    {.Versions = std::move(versions)});
+    };
+    auto conn = dial({Version::V2, Version::V1});
+    ASSERT_TRUE(conn) << conn.error().text();
+    EXPECT_EQ(*echo(**conn, "hello"), "hello");
+    EXPECT_TRUE(dial({Version::V2}).error().as<VersionNegotiationError>());
+    EXPECT_EQ(dial({Version::V1, Version(0x12345678)}).error().text(), "invalid QUIC version: 0x12345678");
+}
+
+TEST(ConnTest, GetsThroughABadNetwork) {
+    QuicServer server(std::make_shared<Echo>());
+    LossyLink link(server.address(), {.loss = 0.1, .repetition = 0.05, .reordering = 0.1});
+    for (int i = 0; i < 20; ++i) {
+        auto conn = Dial(platform::Context().withTimeout(30s), udpSocket(), link.address(), clientTlsSettings());
+        ASSERT_TRUE(conn) << conn.error().text();
+        const std::string text(5000, static_cast<char>('a' + i));
+        auto answer = echo(**conn, text, 30s);
+        ASSERT_TRUE(answer) << answer.error().text();
+        EXPECT_EQ(*answer, text);
+    }
+    EXPECT_GT(link.dropped(), 20);
+}
+
+TEST(ConnTest, HearsNobodyButTheServer) {
+    QuicServer server(std::make_shared<Echo>());
+    auto conn = Dial(platform::Context().withTimeout(10s), udpSocket(), server.address(), clientTlsSettings());
+    ASSERT_TRUE(conn);
+    sockaddr_in local = (*conn)->LocalAddr();
+    local.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    const platform::Descriptor stranger = udpSocket();
+    auto received = [&] {
+        std::uint64_t bytes = 0;
+        (*conn)->with([&](Connection& connection) { bytes = connection.Stats().BytesReceived; });
+        return bytes;
+    };
+    const std::uint64_t before = received();
+    const Bytes datagram(1200, 0xc0);
+    for (int i = 0; i < 10; ++i)
+        ::sendto(stranger.get(), datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&local),
+                 sizeof local);
+    EXPECT_EQ(*echo(**conn, "hello"), "hello");
+    EXPECT_LT(received(), before + 10 * datagram.size());
+    (*conn)->CloseWithError(0, "");
+    ::sendto(stranger.get(), datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&local), sizeof local);
+    pollfd answer{stranger.get(), POLLIN, 0};
+    EXPECT_EQ(::poll(&answer, 1, 20), 0) << "not even a goodbye";
+}
+
+TEST(ConnTest, DialsEndWithTheirContext) {
+    const platform::Descriptor silent = udpSocket();
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t length = sizeof address;
+    ASSERT_EQ(::bind(silent.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ::getsockname(silent.get(), reinterpret_cast<sockaddr*>(&address), &length);
+    auto late = Dial(platform::Context().withTimeout(50ms), udpSocket(), address, clientTlsSettings());
+    EXPECT_TRUE(late.error().is(platform::ErrDeadlineExceeded));
+
+    const platform::Context cancelled;
+    platform::Task<> canceller("cancel", [&](const platform::Context& context) {
+        context.sleep(20ms);
+        cancelled.cancel(platform::Error("not needed"));
+    });
+    EXPECT_EQ(Dial(cancelled, udpSocket(), address, clientTlsSettings()).error().text(), "not needed");
+}
+
+TEST(ConnTest, LeavesNothingBehind) {
+    QuicServer server(std::make_shared<Echo>());
+    auto count = [](const char* folder) {
+        return std::distance(std::filesystem::directory_iterator(folder), std::filesystem::directory_iterator());
+    };
+    auto dial = [&](bool cancel) {
+        const auto context = platform::Context().withTimeout(cancel ? 2ms : 10s);
+        return Dial(context, udpSocket(), server.address(), clientTlsSettings());
+    };
+    // Late packets are still answered for a moment after the end.
+    const auto threads = count("/proc/self/task");
+    auto settle = [&] {
+        const auto end = std::chrono::steady_clock::now() + 10s;
+        while (count("/proc/self/task") > threads && std::chrono::steady_clock::now() < end)
+            std::this_thread::sleep_for(10ms);
+        return count("/proc/self/task") <= threads;
+    };
+    dial(false)->reset(); // makes what the process keeps
+    ASSERT_TRUE(settle());
+    const auto descriptors = count("/proc/self/fd");
+    for (int i = 0; i < 200; ++i) {
+        auto conn = dial(i % 2);
+        EXPECT_TRUE(conn || i % 2) << conn.error().text();
+    }
+    EXPECT_TRUE(settle());
+    EXPECT_LE(count("/proc/self/fd"), descriptors);
+}
+
+TEST(UdpSocketTest, CarriesMarksAndSurvivesDatagramsThatAreTooLong) {
+    std::array<platform::Descriptor, 2> raw{udpSocket(), udpSocket()};
+    std::array<sockaddr_in, 2> addresses{};
+    for (int i : {0, 1}) {
+        addresses[i] = {.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        socklen_t length = sizeof addresses[i];
+        ::bind(raw[i].get(), reinterpret_cast<sockaddr*>(&addresses[i]), sizeof addresses[i]);
+        ::getsockname(raw[i].get(), reinterpret_cast<sockaddr*>(&addresses[i]), &length);
+    }
+    auto left = UdpSocket::wrap(std::move(raw[0]), addresses[1], Logger());
+    auto right = UdpSocket::wrap(std::move(raw[1]), addresses[0], Logger());
+    ASSERT_TRUE(left && right);
+    EXPECT_TRUE(left->dontFragment() && left->ecn());
+    EXPECT_TRUE(*left->send({Bytes(70'000, 1), ECN::ECT0})) << "lost";
+    for (ECN ecn : {ECN::NotECT, ECN::ECT0, ECN::ECT1, ECN::CE}) {
+        EXPECT_TRUE(*left->send({{1, 2, 3}, ecn}));
+        pollfd arrival{right->descriptor(), POLLIN, 0};
+        ASSERT_EQ(::poll(&arrival, 1, 1000), 1);
+        auto received = right->receive(Time(1h));
+        ASSERT_TRUE(received && *received);
+        EXPECT_EQ((*received)->data, (Bytes{1, 2, 3}));
+        EXPECT_EQ((*received)->ecn, ecn);
+    }
+    EXPECT_EQ(*right->receive(Time(1h)), std::nullopt);
 }

@@ -1,0 +1,80 @@
+#include "engine/quic/conn/ConnIDManager.h"
+#include "engine/quic/conn/MtuDiscoverer.h"
+
+#include <gmock/gmock.h>
+
+using namespace engine::quic;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+namespace {
+
+NewConnectionIDFrame newID(std::uint64_t sequence, std::uint64_t retirePriorTo = 0) {
+    const auto byte = static_cast<std::uint8_t>(sequence);
+    return {sequence, retirePriorTo, ConnectionID(Bytes{byte}), {byte}};
+}
+
+} // namespace
+
+TEST(MtuDiscovererTest, AnsweredAndLostProbesNarrowTheSearch) {
+    RTTStats rtt;
+    MtuDiscoverer finder(rtt, 1280, 1452);
+    Time now = Time(1h);
+    EXPECT_FALSE(finder.ShouldSendProbe(now)) << "not started";
+    finder.Start(now);
+    std::vector<ByteCount> sizes;
+    std::optional<SentFrame> stale;
+    for (bool arrives : {false, true, true, true, true}) {
+        EXPECT_FALSE(finder.ShouldSendProbe(now + 499ms));
+        now += 500ms;
+        if (!finder.ShouldSendProbe(now)) break;
+        auto probe = finder.GetPing(now);
+        EXPECT_FALSE(finder.ShouldSendProbe(now + 10s)) << "one at a time";
+        sizes.push_back(probe.size);
+        if (arrives)
+            probe.ping.handler->OnAcked(probe.ping.frame);
+        else
+            probe.ping.handler->OnLost(Frame(probe.ping.frame));
+        stale = probe.ping;
+    }
+    EXPECT_THAT(sizes, ElementsAre(1366, 1323, 1387, 1419, 1435));
+    EXPECT_EQ(finder.CurrentSize(), 1435);
+    finder.Reset(now, 1200, 1300);
+    stale->handler->OnAcked(stale->frame);
+    EXPECT_EQ(finder.CurrentSize(), 1200) << "that was another path";
+}
+
+TEST(ConnIDManagerTest, UsesRetiresAndRefusesIDs) {
+    std::vector<std::uint64_t> retired;
+    ConnIDManager manager(ConnectionID(Bytes{0xff}), [&](Frame frame) {
+        retired.push_back(std::get<RetireConnectionIDFrame>(frame).SequenceNumber);
+    });
+    auto current = [&] { return manager.Get().String(); };
+    ASSERT_TRUE(manager.Add(newID(2)));
+    ASSERT_TRUE(manager.Add(newID(1)));
+    ASSERT_TRUE(manager.Add(newID(1))) << "sent again";
+    EXPECT_EQ(current(), "ff");
+    manager.SetHandshakeComplete();
+    EXPECT_EQ(current(), "01");
+    EXPECT_EQ(current(), "01");
+    EXPECT_THAT(retired, ElementsAre(0));
+    EXPECT_TRUE(manager.IsActiveResetToken(newID(1).StatelessResetToken));
+
+    auto conflicting = newID(2);
+    conflicting.ConnectionID = ConnectionID(Bytes{7});
+    EXPECT_EQ(manager.Add(conflicting).error().text(), "received conflicting connection IDs for sequence number 2");
+    ASSERT_TRUE(manager.Add(newID(4, 3)));
+    EXPECT_EQ(current(), "04") << "at once";
+    EXPECT_THAT(retired, ElementsAre(0, 2, 1));
+    ASSERT_TRUE(manager.Add(newID(3)));
+    EXPECT_THAT(retired, ElementsAre(0, 2, 1, 3)) << "it came late";
+
+    for (std::uint64_t sequence : {5, 6, 7}) ASSERT_TRUE(manager.Add(newID(sequence)));
+    EXPECT_EQ(manager.Add(newID(8)).error().as<TransportError>()->ErrorCode,
+              TransportErrorCode::CONNECTION_ID_LIMIT_ERROR);
+    for (int i = 0; i < 15'000; ++i) manager.SentPacket();
+    EXPECT_EQ(current(), "05");
+
+    ConnIDManager empty(ConnectionID(), [](Frame) {});
+    EXPECT_EQ(empty.Add(newID(1)).error().as<TransportError>()->ErrorCode, TransportErrorCode::PROTOCOL_VIOLATION);
+}
