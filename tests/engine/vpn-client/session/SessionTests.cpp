@@ -206,6 +206,7 @@ TEST(TunnelCapacityTest, LeavesRoomForWhatADatagramAdds) {
 
 TEST_F(SessionTest, NamesEveryTransportThatFailed) {
     options.Dynamic.Transport = TransportType::tcp443;
+    options.Dynamic.ServerTimeout = 1; // nothing answers on the QUIC port
     spoil([](peer::Faults& f) { f.status = 503; });
     auto failed = session.Open(Context(), options);
     ASSERT_FALSE(failed);
