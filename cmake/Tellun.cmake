@@ -8,8 +8,8 @@ set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 # Designated initializers leave fields out on purpose.
 add_compile_options(-Wall -Wextra -Wpedantic -Werror -Wno-missing-field-initializers -fno-strict-aliasing)
-if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
-  add_compile_options(-Wno-maybe-uninitialized) # false alarms about moved variants
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+  add_compile_options(-Wno-maybe-uninitialized) # false alarms about moved variants and optionals
 endif()
 add_compile_definitions(_GNU_SOURCE)
 
@@ -25,6 +25,7 @@ include(GoogleTest)
 if(TELLUN_OPENSSL_ROOT)
   get_filename_component(openssl_library_folder ${OPENSSL_SSL_LIBRARY} DIRECTORY)
   add_link_options(-Wl,--disable-new-dtags,-rpath,${openssl_library_folder})
+  set(CMAKE_SKIP_RPATH ON) # CMake's own would warn that the system's OpenSSL is hidden, which is the aim
 endif()
 
 function(tellun_sources variable)
