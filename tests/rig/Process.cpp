@@ -40,10 +40,15 @@ Process::Process(const Host& host, const std::filesystem::path& program, std::ve
     posix_spawn_file_actions_addopen(&actions, 0, "/dev/null", O_RDONLY, 0);
     posix_spawn_file_actions_addopen(&actions, 1, outputFile.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND, 0600);
     posix_spawn_file_actions_adddup2(&actions, 1, 2);
+    // In a group of its own: Ctrl-C at the terminal is for whoever started this.
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
     const int status = host.run([&] {
-        return ::posix_spawn(&id_, program.c_str(), &actions, nullptr, pointersTo(arguments).data(),
+        return ::posix_spawn(&id_, program.c_str(), &actions, &attributes, pointersTo(arguments).data(),
                              pointersTo(variables).data());
     });
+    posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&actions);
     if (status != 0) throw std::runtime_error("can't run " + program.string());
 }

@@ -20,6 +20,7 @@ public:
             const std::map<std::string, std::string>& environment, const std::filesystem::path& outputFile);
     ~Process();
 
+    pid_t id() const { return id_; }
     void kill(int signal) const;
     bool hasEnded() const;
     /// Returns the exit status, or 128 + the signal.

@@ -103,10 +103,13 @@ std::string World::traffic(const rig::Host& through) const {
     if (!rig::eventually([&] { return pings(); })) return "no answer to a ping";
     const auto sent = rig::sendTcp(client, through, web, 1'000'000);
     if (!sent.failure.empty()) return "upload: " + sent.failure;
-    const std::string own =
-        client.shell("ip -4 -o addr show dev tun0 | grep -o 'inet [0-9.]*' | cut -c6- | tr -d '\\n'");
+    const std::string own = insideAddress();
     const auto received = rig::sendTcp(through, client, own, 1'000'000);
     return received.failure.empty() ? "" : "download to " + own + ": " + received.failure;
+}
+
+std::string World::insideAddress() const {
+    return client.shell("ip -4 -o addr show dev tun0 | grep -o 'inet [0-9.]*' | cut -c6- | tr -d '\\n'");
 }
 
 std::string World::inTheClear() {

@@ -41,9 +41,13 @@ public:
     /// A ping, and a megabyte each way. Empty, or what failed.
     std::string traffic(const rig::Host& through) const;
     bool pings() const;
+    /// The machine's address inside the tunnel.
+    std::string insideAddress() const;
     /// The user's packets that were seen outside the tunnel since the last call, one a line.
     std::string inTheClear();
 
+    /// The folder that stands for the machine's "/" to the program.
+    const std::filesystem::path& root() const { return root_.path(); }
     std::string networkState() const;
     /// For a failed test: what the program said, and its log.
     std::string story() const;
