@@ -41,6 +41,36 @@ constexpr std::array<std::uint8_t, 12> mappedPrefix = {0, 0, 0, 0, 0, 0, 0, 0, 0
 
 Bytes copyOf(ByteView bytes) { return {bytes.begin(), bytes.end()}; }
 
+/// Data that is kept as bytes, but holds names: how many, and what stands before them.
+struct NamesInData {
+    std::uint16_t type;
+    std::size_t bytesBefore;
+    int names;
+};
+constexpr NamesInData namesInData[] = {
+    {15 /* MX */, 2, 1}, {17 /* RP */, 0, 2}, {18 /* AFSDB */, 2, 1}, {33 /* SRV */, 6, 1}};
+
+/// The next `length` bytes. Names in them are written out: their pointers hold in this message only, and the record
+/// may leave in another one.
+Bytes takeData(WireReader& reader, std::uint16_t type, std::uint16_t length) {
+    coding::ByteReader walk = reader;
+    const Bytes asItStands = copyOf(reader.take(length));
+    const auto* kind = std::ranges::find(namesInData, type, &NamesInData::type);
+    if (kind == std::end(namesInData)) return asItStands;
+
+    Bytes data = copyOf(walk.take(kind->bytesBefore));
+    for (int i = 0; i < kind->names; ++i) {
+        const auto name = coding::DomainName::read(walk, nameRules);
+        if (!name) return asItStands;
+        name->forEachLabel([&](ByteView label, bool) {
+            data.push_back(static_cast<std::uint8_t>(label.size()));
+            data.insert(data.end(), label.begin(), label.end());
+        });
+        data.push_back(0);
+    }
+    return walk.position() == reader.position() ? data : asItStands;
+}
+
 } // namespace
 
 ResourceRecord unpackRecord(WireReader& reader) {
@@ -80,7 +110,7 @@ ResourceRecord unpackRecord(WireReader& reader) {
                        if (texts.failed()) reader.fail("invalid TXT entry");
                    },
                    [&](OPT&) { reader.take(length); },
-                   [&](UnknownGenericRecord& unknown) { unknown.Data = copyOf(reader.take(length)); },
+                   [&](UnknownGenericRecord& unknown) { unknown.Data = takeData(reader, header.recordType_, length); },
                    [&](auto& named) { named.Name = reader.unpackName(); },
                },
                record);

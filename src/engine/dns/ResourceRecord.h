@@ -82,7 +82,7 @@ struct OPT {
     std::uint16_t UDPSize() const { return Header.Class; }
     void SetUDPSize(std::uint16_t size) { Header.Class = size; }
 };
-/// Every other kind, as it was read.
+/// Every other kind, as it was read, but for pointers to names.
 struct UnknownGenericRecord {
     ResourceRecordHeader Header;
     platform::Bytes Data;

@@ -4,14 +4,8 @@
 
 namespace engine::dns {
 
-namespace {
-
-constexpr std::uint8_t longestLabel = 63;
-
-} // namespace
-
 std::string WireReader::unpackName() {
-    auto name = coding::DomainName::read(*this, {.longestLabel = longestLabel, .pointersLeadBack = false});
+    auto name = coding::DomainName::read(*this, nameRules);
     if (!name) {
         using enum coding::DomainName::Error;
         switch (name.error()) {
@@ -43,7 +37,7 @@ void WireWriter::packName(std::string_view name) {
     if (lower.starts_with('.') || lower.ends_with('.') || lower.find("..") != lower.npos)
         return fail("empty label while packing name");
 
-    if (auto written = names_.write(*this, lower, lower, longestLabel); !written) {
+    if (auto written = names_.write(*this, lower, lower, nameRules.longestLabel); !written) {
         using enum coding::DomainNameWriter::Error;
         switch (written.error()) {
         case noRoom: return fail("buffer overflow while packing name");

@@ -6,6 +6,8 @@
 
 namespace engine::dns {
 
+inline constexpr coding::DomainName::Rules nameRules = {.longestLabel = 63, .pointersLeadBack = false};
+
 class WireReader : public coding::MessageReader<const char*> {
 public:
     using MessageReader::MessageReader;

@@ -64,6 +64,15 @@ TEST(EngineDNSMessageTest, NamesAreWrittenInLowerCaseAndOnce) {
     for (std::string bad : {"a..b", ".", "a.", ".a"}) EXPECT_EQ(packed(reply(bad)), "no room to pack message") << bad;
 }
 
+TEST(EngineDNSMessageTest, PointersInOtherKindsStayRightWhenNamesMove) {
+    // An alias written out in capitals, to which the mail server's name points; it gets shorter on the way.
+    const std::string question = "1234 8000 0001 0002 0000 0000  02 6162 02 6364 00 0001 0001";
+    const Message read = unpacked(question + "C00C 0005 0001 00000005 0009 01 77 02 4142 02 4344 00"
+                                             "C023 000F 0001 00000005 0006 000A 01 6D C023");
+    EXPECT_EQ(hex(packed(read)), hex(question + "C00C 0005 0001 00000005 0004 01 77 C00C"
+                                                "C023 000F 0001 00000005 000D 000A 01 6D 01 77 02 4142 02 4344 00"));
+}
+
 TEST(EngineDNSMessageTest, WhatDoesNotFitIsLeftOut) {
     Message message = reply("ab");
     const ResourceRecordHeader owner("cd", 1, 5);

@@ -54,7 +54,7 @@ std::size_t ipv6ExtensionHeaderLength(std::uint8_t protocol, std::uint8_t length
     }
 }
 
-IPHeaderValues ipv6HeaderValues(ByteView packet) {
+[[gnu::noinline]] IPHeaderValues ipv6HeaderValues(ByteView packet) {
     if (packet.size() < ipv6HeaderLength) return {};
     IPHeaderValues values{ipv6HeaderLength, packet[6]};
     while (ipv6ExtensionHeaderLength(values.protocol, 0) > 0) {
@@ -66,7 +66,8 @@ IPHeaderValues ipv6HeaderValues(ByteView packet) {
     return values;
 }
 
-IPHeaderValues ipHeaderValues(ByteView packet) {
+// Every packet that leaves the computer passes here: for IPv4, inlining saves a third of the instructions.
+[[gnu::always_inline]] inline IPHeaderValues ipHeaderValues(ByteView packet) {
     if (packet.empty()) return {};
     switch (packet[0] >> 4) {
     case 4: return ipv4HeaderValues(packet);

@@ -1,0 +1,24 @@
+#include "platform/network/SystemResolvers.h"
+
+#include "TemporaryFolder.h"
+#include "platform/Bundle.h"
+
+#include <fstream>
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(SystemResolversTest, AreFoundBehindLocalOnesAndTheTunnels) {
+    const TemporaryFolder folder;
+    auto write = [](const std::filesystem::path& file, const char* text) {
+        std::filesystem::create_directories(file.parent_path());
+        std::ofstream(file) << text;
+    };
+    EXPECT_THAT(platform::systemResolvers(folder.path()), IsEmpty());
+    write(folder.path() / "etc/resolv.conf", "# stub\nnameserver 127.0.0.53\nnameserver ::1\noptions edns0\n");
+    write(folder.path() / "run/systemd/resolve/resolv.conf",
+          "nameserver 192.0.2.53\nnameserver fe80::1%lo\nnameserver 192.0.2.53\n");
+    write(platform::folders::runtime() / "undo/resolver.original", "nameserver 192.0.2.54\n");
+    EXPECT_THAT(platform::systemResolvers(folder.path()), ElementsAre("192.0.2.53", "fe80::1%lo", "192.0.2.54"));
+}
