@@ -1,5 +1,9 @@
 #include "World.h"
 
+#include "KRModels/connection/VpnSessionInfo.h"
+
+#include <csignal>
+#include <fstream>
 #include <gmock/gmock.h>
 
 using namespace std::chrono_literals;
@@ -22,6 +26,131 @@ TEST_F(Scenario, ConnectsCarriesAllTrafficAndLeavesTheMachineAsItWas) {
     EXPECT_EQ(world.stop(), 0) << world.story();
     EXPECT_EQ(world.networkState(), before);
     EXPECT_TRUE(world.server->requests.waitFor("/disconnect", platform::Context().withTimeout(5s)));
+}
+
+TEST_F(Scenario, ConnectsOverTheTransportOfItsProfile) {
+    World world;
+    for (const auto& [transport, listener] : {std::pair{"tcp17000", "TCP 17000"}, {"tcp443", "TCP 443"}}) {
+        SCOPED_TRACE(transport);
+        world.forgetEverything();
+        world.providerConfiguration["tellun_control_transport"] = transport;
+        ASSERT_TRUE(world.connect()) << world.story();
+        EXPECT_EQ(world.server->requests.waitFor("/connect", platform::Context().withTimeout(1s))->listener, listener);
+        EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+        EXPECT_EQ(world.inTheClear(), "");
+        EXPECT_EQ(world.run("stop"), "");
+        EXPECT_EQ(world.tunnel->wait(), 0);
+        world.server->requests.clear();
+    }
+}
+
+TEST_F(Scenario, SurvivesTheLossOfItsNetworkAndTheChangeToAnotherOne) {
+    World world;
+    ASSERT_TRUE(world.connect()) << world.story();
+    ASSERT_EQ(world.traffic(world.serverHost), "") << world.story();
+
+    world.leave("eth0");
+    EXPECT_FALSE(world.pings());
+    world.join("eth0");
+    EXPECT_EQ(world.traffic(world.serverHost), "") << "after the return\n" << world.story();
+
+    world.join("eth1");
+    world.leave("eth0");
+    EXPECT_EQ(world.traffic(world.serverHost), "") << "in the other network\n" << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
+TEST_F(Scenario, MovesToAnotherServerWhenItsOwnDies) {
+    World world;
+    world.reserve->selfHealingSettings.set({{{world.server->hostname(), {World::reserveAddress}}}});
+    ASSERT_TRUE(world.connect()) << world.story();
+    ASSERT_EQ(world.traffic(world.serverHost), "") << world.story();
+    world.serverHost.ip("link set eth0 down");
+    EXPECT_TRUE(rig::eventually([&] { return world.pings(); }, 100s)) << world.story();
+    EXPECT_EQ(world.traffic(world.reserveHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
+TEST_F(Scenario, RenewsItsKeyUnderTraffic) {
+    World world;
+    auto settings = world.server->sessionSettings.get();
+    settings.rekeyIntervalSeconds = 60;
+    world.server->sessionSettings.set(settings);
+    ASSERT_TRUE(world.connect()) << world.story();
+    ASSERT_TRUE(world.server->requests.waitFor("/rekey", platform::Context().withTimeout(100s))) << world.story();
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
+TEST_F(Scenario, PausesAndResumes) {
+    World world;
+    ASSERT_TRUE(world.connect()) << world.story();
+    const auto isPaused = [&] { return world.run("send get-status") == "{\"isPaused\":true}\n"; };
+
+    world.run("send pause 5");
+    EXPECT_TRUE(isPaused());
+    EXPECT_EQ(world.traffic(world.gateway), "") << "in the pause\n" << world.story();
+    EXPECT_TRUE(rig::eventually([&] { return !isPaused(); }, 20s)) << "the pause has no end";
+    EXPECT_EQ(world.traffic(world.serverHost), "") << "after the pause\n" << world.story();
+
+    // A new process goes on with the pause, until it is told to end it.
+    world.run("send pause 300");
+    EXPECT_EQ(world.traffic(world.gateway), "") << "in the second pause\n" << world.story();
+    world.tunnel->kill(SIGKILL);
+    ASSERT_TRUE(world.connect()) << world.story();
+    EXPECT_TRUE(isPaused());
+    EXPECT_EQ(world.traffic(world.gateway), "") << "in the pause of a new process\n" << world.story();
+    world.run("send resume");
+    EXPECT_EQ(world.traffic(world.serverHost), "") << "after the second pause\n" << world.story();
+    world.inTheClear();
+    EXPECT_EQ(world.traffic(world.serverHost), "");
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
+TEST_F(Scenario, SleepsAndWakes) {
+    World world;
+    ASSERT_TRUE(world.connect()) << world.story();
+    EXPECT_EQ(world.run("sleep"), "");
+    world.leave("eth0"); // as a sleeping machine
+    world.join("eth0");
+    EXPECT_EQ(world.run("wake"), "");
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
+TEST_F(Scenario, AnswersEveryCommand) {
+    World world;
+    ASSERT_TRUE(world.connect()) << world.story();
+    const auto file = [&](const char* name, const std::string& text) {
+        const std::string path = world.root() / name;
+        std::ofstream(path) << text;
+        return path;
+    };
+    const std::string session = file(
+        "session", coding::toJson(kestovane::VpnSessionInfo("42", kestovane::KRVPNProtocol::tellun, {}, false, {})));
+    const std::string secret = file("secret", "s3cret\n");
+    const std::pair<std::string, const char*> commands[] = {
+        {"get-status", R"(\{"isPaused":false\})"},
+        {"reconnect", R"(\{"isPaused":false\})"},
+        {"get-session", "null"},
+        {"set-session < " + session, ""},
+        {"get-session", R"(\{"id":"42",.*\})"},
+        {"route country-rotator", ""},
+        {"complete-session", R"(\{"id":"42",.*"dynamicIpUnit":"country-rotator".*\})"},
+        {"get-session", "null"},
+        {"save-password < " + secret, R"(\{"passwordRef":".+"\})"},
+        {"save-blocker-account bob < " + secret, R"(\{"accountRef":".+"\})"},
+        {"enable-blocker 4", ""},
+        {"update-blocker 12", ""},
+        {"disable-blocker", ""},
+        {"pause 60", R"(\{"isPaused":true\})"},
+        {"resume", R"(\{"isPaused":false\})"},
+    };
+    for (const auto& [command, answer] : commands) {
+        std::string reply = world.run("send " + command);
+        if (reply.ends_with('\n')) reply.pop_back();
+        EXPECT_THAT(reply, testing::MatchesRegex(answer)) << command;
+    }
 }
 
 } // namespace

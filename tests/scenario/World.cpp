@@ -1,9 +1,12 @@
 #include "World.h"
 
+#include "platform/SocketAddress.h"
 #include "rig/Traffic.h"
 
 #include <csignal>
 #include <fstream>
+#include <numeric>
+#include <set>
 #include <sys/stat.h>
 
 using namespace std::chrono_literals;
@@ -35,9 +38,8 @@ World::World() {
     gateway.set("net/ipv4/ip_forward", "1");
     serverHost.ip("route add default via 203.0.113.2");
     reserveHost.ip("route add default via 203.0.113.6");
-    client.ip("route add default via 192.168.7.1 metric 100");
     client.ip("link set eth1 down");
-    client.shell("echo nameserver 192.168.7.1 > /etc/resolv.conf");
+    join("eth0");
     for (const rig::Host* host : {&gateway, &serverHost, &reserveHost})
         for (const char* address : outsideAddresses) host->ip("addr add " + std::string(address) + "/32 dev lo");
 
@@ -47,6 +49,15 @@ World::World() {
     server = startServer(serverHost, serverAddress);
     reserve = startServer(reserveHost, reserveAddress);
     for (const char* link : {"eth0", "eth1"}) links_.push_back(std::make_unique<rig::Capture>(client, link));
+    talker_ =
+        platform::Task<>("user", [this](const platform::Context& context) { client.run([&] { talk(context); }); });
+}
+
+void World::talk(const platform::Context& context) const {
+    const platform::Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    const auto to = *platform::SocketAddress::from(web, 9);
+    // Without a network the kernel refuses: that is no leak.
+    while (context.sleep(1ms)) ::sendto(socket.get(), "x", 1, 0, to.data(), to.size());
 }
 
 std::unique_ptr<peer::Peer> World::startServer(const rig::Host& host, const std::string& address) {
@@ -74,23 +85,39 @@ bool World::connect() {
     provider.update(providerConfiguration);
     coding::Json profile = {{"username", "user"}, {"password", "password"}, {"providerConfiguration", provider}};
     if (!startOptions.is_null()) profile["startOptions"] = startOptions;
-    const auto file = root_.path() / "profile.json";
+    const auto file = root_->path() / "profile.json";
     std::ofstream(file) << profile.dump(4);
     ::chmod(file.c_str(), 0600);
 
     tunnel.reset();
     tunnel.emplace(client, TUNNEL_PROGRAM, std::vector<std::string>{"connect", file},
-                   std::map<std::string, std::string>{{"TELLUN_ROOT", root_.path()}}, root_.path() / "output");
-    return tunnel->prints(": connected\n", 40s);
+                   std::map<std::string, std::string>{{"TELLUN_ROOT", root_->path()}}, root_->path() / "output");
+    const bool isConnected = tunnel->prints(": connected\n", 40s);
+    inTheClear(); // until now it was right
+    return isConnected;
 }
 
 std::string World::run(const std::string& arguments) const {
-    return client.shell("TELLUN_ROOT=" + root_.path().string() + " " TUNNEL_PROGRAM " " + arguments);
+    return client.shell("TELLUN_ROOT=" + root_->path().string() + " " TUNNEL_PROGRAM " " + arguments);
 }
 
 int World::stop() {
     tunnel->kill(SIGINT);
     return tunnel->wait();
+}
+
+void World::forgetEverything() {
+    tunnel.reset();
+    root_.emplace();
+}
+
+void World::leave(const std::string& interface) const { client.ip("link set " + interface + " down"); }
+
+void World::join(const std::string& interface) const {
+    const std::string router = interface == "eth0" ? "192.168.7.1" : "192.168.8.1";
+    client.ip("link set " + interface + " up");
+    client.ip("route replace default via " + router + " dev " + interface + " metric 100");
+    client.shell("echo nameserver " + router + " > /etc/resolv.conf");
 }
 
 bool World::pings() const {
@@ -100,25 +127,31 @@ bool World::pings() const {
 }
 
 std::string World::traffic(const rig::Host& through) const {
-    if (!rig::eventually([&] { return pings(); })) return "no answer to a ping";
-    const auto sent = rig::sendTcp(client, through, web, 1'000'000);
+    std::string failure;
+    rig::eventually([&] { return (failure = tryTraffic(through)).empty(); }, 20s);
+    return failure;
+}
+
+std::string World::tryTraffic(const rig::Host& through) const {
+    if (!pings()) return "no answer to a ping";
+    const auto sent = rig::sendTcp(client, through, web, 1'000'000, 5s);
     if (!sent.failure.empty()) return "upload: " + sent.failure;
     const std::string own = insideAddress();
-    const auto received = rig::sendTcp(through, client, own, 1'000'000);
+    const auto received = rig::sendTcp(through, client, own, 1'000'000, 5s);
     return received.failure.empty() ? "" : "download to " + own + ": " + received.failure;
 }
 
 std::string World::insideAddress() const {
-    return client.shell("ip -4 -o addr show dev tun0 | grep -o 'inet [0-9.]*' | cut -c6- | tr -d '\\n'");
+    return client.shell("ip route get " + std::string(web) + " | grep -o 'src [0-9.]*' | cut -c5- | tr -d '\\n'");
 }
 
 std::string World::inTheClear() {
-    std::string found;
+    std::set<std::string> found;
     for (auto& link : links_)
         for (const auto& packet : link->take())
             if (!isServer(packet.source) && !isServer(packet.destination) && !isLocal(packet.destination))
-                found += packet.text() + "\n";
-    return found;
+                found.insert(packet.text() + "\n");
+    return std::accumulate(found.begin(), found.end(), std::string());
 }
 
 std::string World::networkState() const {
@@ -127,6 +160,6 @@ std::string World::networkState() const {
 
 std::string World::story() const {
     return tunnel->output() +
-           client.shell("find " + root_.path().string() + " -name '*.log' -size +0 | xargs -r tail -n 60") +
+           client.shell("find " + root_->path().string() + " -name '*.log' -size +0 | xargs -r tail -n 60") +
            networkState();
 }

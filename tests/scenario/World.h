@@ -38,25 +38,37 @@ public:
     /// Ends the tunnel as its user would; its exit status.
     int stop();
 
-    /// A ping, and a megabyte each way. Empty, or what failed.
+    /// As on a machine where nothing of the product ever ran.
+    void forgetEverything();
+
+    // What happens to a machine whose cable is pulled, or plugged in.
+    void leave(const std::string& interface) const;
+    void join(const std::string& interface) const;
+
+    /// Waits until a ping is answered and a megabyte goes each way, to and from the web behind this host. Empty, or
+    /// what still fails after 20 seconds.
     std::string traffic(const rig::Host& through) const;
     bool pings() const;
-    /// The machine's address inside the tunnel.
+    /// The address that the machine's packets to the web come from: inside the tunnel, when that takes them.
     std::string insideAddress() const;
-    /// The user's packets that were seen outside the tunnel since the last call, one a line.
+    /// The user's packets that were seen outside the tunnel since the last call, one a line. Some program of the user's
+    /// always talks to `web`: a moment without the tunnel is seen.
     std::string inTheClear();
 
     /// The folder that stands for the machine's "/" to the program.
-    const std::filesystem::path& root() const { return root_.path(); }
+    const std::filesystem::path& root() const { return root_->path(); }
     std::string networkState() const;
     /// For a failed test: what the program said, and its log.
     std::string story() const;
 
 private:
+    std::string tryTraffic(const rig::Host& through) const;
     std::unique_ptr<peer::Peer> startServer(const rig::Host&, const std::string& address);
     void startNames(const rig::Host&, const std::string& address);
+    void talk(const platform::Context&) const;
 
-    TemporaryFolder root_;
+    std::optional<TemporaryFolder> root_{std::in_place};
     std::vector<std::unique_ptr<peer::Resolver>> names_;
     std::vector<std::unique_ptr<rig::Capture>> links_;
+    platform::Task<> talker_;
 };

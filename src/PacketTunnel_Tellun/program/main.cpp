@@ -87,7 +87,7 @@ Result<std::string> readInput(const std::string& prompt, bool isSecret) {
 int ask(ControlRequest::Kind kind, std::string_view text) {
     const auto bytes = platform::bytesOf(text);
     auto reply = platform::host::ask(places().controlSocket(), {kind, {bytes.begin(), bytes.end()}});
-    if (!reply) return complain(reply.error());
+    if (!reply) return text == "stop" && reply.error().is(platform::host::ErrTunnelEnded) ? 0 : complain(reply.error());
     if (!*reply) return 0;
     const std::string_view answer = platform::textOf(**reply);
     fmt::print("{}{}", answer, answer.ends_with('\n') ? "" : "\n");

@@ -15,6 +15,8 @@ namespace platform::host {
 
 using namespace std::chrono_literals;
 
+const Error ErrTunnelEnded("the tunnel has ended");
+
 namespace {
 
 constexpr std::size_t largestBody = 1 << 20;
@@ -42,7 +44,7 @@ Result<> receiveAll(const Descriptor& socket, std::span<std::uint8_t> buffer, co
     while (!buffer.empty()) {
         auto count = receive(socket, buffer, context);
         if (!count) return fail(count.error());
-        if (*count == 0) return fail("the connection has ended");
+        if (*count == 0) return fail(ErrTunnelEnded);
         buffer = buffer.subspan(*count);
     }
     return {};

@@ -53,6 +53,9 @@ private:
     Task<> acceptor_;
 };
 
+/// The tunnel's process has ended in place of an answer.
+extern const Error ErrTunnelEnded;
+
 /// Sends a request to the running tunnel and waits for its answer. A refusal is an error.
 Result<std::optional<Bytes>> ask(const std::filesystem::path& path, const ControlRequest& request,
                                  const Context& context = Context());

@@ -2,6 +2,7 @@
 
 #include "platform/Descriptor.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <fstream>
@@ -50,10 +51,17 @@ Result<> replace(const fs::path& path, const std::string& content, const struct 
     return result;
 }
 
+/// A reader in between sees the old text or the new one, followed by empty lines at the most.
 Result<> overwrite(const fs::path& path, const std::string& content) {
-    Descriptor file(::open(path.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC));
-    if (!file) return fail(lastPosixError("write " + path.string()));
-    return writeAll(file.get(), content, path);
+    Descriptor file(::open(path.c_str(), O_WRONLY | O_CLOEXEC));
+    struct stat old{};
+    if (!file || ::fstat(file.get(), &old) != 0) return fail(lastPosixError("write " + path.string()));
+    std::string covering = content;
+    covering.resize(std::max(content.size(), static_cast<std::size_t>(old.st_size)), '\n');
+    if (auto written = writeAll(file.get(), covering, path); !written) return written;
+    if (::ftruncate(file.get(), static_cast<off_t>(content.size())) != 0)
+        return fail(lastPosixError("write " + path.string()));
+    return {};
 }
 
 Result<> replaceOrOverwrite(const fs::path& path, const std::string& content, const struct stat& like) {

@@ -187,8 +187,7 @@ void TunnelHost::answer(const ControlRequest& request, std::function<void(Contro
     if (command == "status") {
         answer(replyWith(Kind::data, status()));
     } else if (command == "stop") {
-        answer({});
-        stop(stoppedByUser);
+        stop(stoppedByUser); // the end of the process is the answer
     } else if (command == "sleep") {
         sleep([answer] { answer({}); });
     } else if (command == "wake") {
