@@ -1,3 +1,4 @@
+#include "Released.h"
 #include "VantoNetworking/AsyncPingerDispatcher.h"
 #include "platform/Channel.h"
 #include "rig/Tunnel.h"
@@ -97,12 +98,13 @@ TEST_F(AsyncPingerTest, IsReleasedFromItsOwnCall) {
         std::shared_ptr<AsyncPinger> pinger;
     };
     auto delegate = std::make_shared<Releasing>();
+    auto threadHandler = std::make_shared<LazyAsyncPingerThreadHandler>();
     AsyncPinger::Result result;
-    delegate->pinger = std::make_shared<AsyncPinger>(Config{.targetCount = 1, .delegate = delegate}, result,
-                                                     std::make_shared<LazyAsyncPingerThreadHandler>());
+    delegate->pinger =
+        std::make_shared<AsyncPinger>(Config{.targetCount = 1, .delegate = delegate}, result, threadHandler);
     delegate->pinger->start();
     EXPECT_EQ(summary(result.wait()), "canceled");
-    platform::joinOrLeave({}); // its thread, which could not join itself
+    waitUntilReleased(threadHandler);
 }
 
 TEST(AsyncPingerThreadHandlers, LendTheirThread) {

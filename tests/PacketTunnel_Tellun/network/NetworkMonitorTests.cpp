@@ -2,8 +2,8 @@
 #include "PacketTunnel_Tellun/network/NetworkInfo.h"
 #include "PacketTunnel_Tellun/network/NetworkMonitor.h"
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
+#include "Released.h"
 #include "platform/Channel.h"
-#include "platform/Thread.h"
 #include "rig/Network.h"
 
 #include <gtest/gtest.h>
@@ -100,8 +100,9 @@ TEST(NetworkMonitor, FollowsRealLinks) {
     RIG_OR_SKIP();
     Machine machine;
     auto calls = std::make_shared<Calls>();
+    std::shared_ptr<TunnelPreferences> preferences(std::make_shared<int>(), nullptr); // only kept
     auto monitor = machine.host.run([&] {
-        auto monitor = std::make_unique<NetworkMonitor>();
+        auto monitor = std::make_unique<NetworkMonitor>(preferences);
         monitor->setDelegate(calls);
         return monitor;
     });
@@ -134,7 +135,7 @@ TEST(NetworkMonitor, FollowsRealLinks) {
     calls->onNextCall([&] { monitor.reset(); });
     EXPECT_EQ(after(machine.host, "ip link del wwan0", 2), "update change ") << "an update runs to its end";
     EXPECT_FALSE(monitor);
-    platform::joinOrLeave({}); // its thread, which could not join itself
+    waitUntilReleased(preferences);
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "PacketTunnel_Tellun/network/TunnelNoNetPingManager.h"
 
 #include "PacketTunnel_Tellun/network/UDPSessionDNSResolver.h"
+#include "Released.h"
 #include "peer/dns/Resolver.h"
 #include "platform/Deployment.h"
 #include "platform/network/InterfaceUdpSession.h"
@@ -180,7 +181,7 @@ TEST_F(TunnelNoNetPingManagerTest, IsReleasedFromItsOwnCall) {
     start([](auto&) { return 0.01; });
     clock.advance(60s);
     EXPECT_EQ(reports->take(), Texts{"5 s fine"});
-    platform::joinOrLeave({}); // its thread, which could not join itself
+    waitUntilReleased(reachability);
 }
 
 /// Real pings and lookups through a tunnel; only the time between the rounds is virtual.

@@ -1,8 +1,8 @@
 #include "PacketTunnel_Tellun/network/UDPSessionDNSResolver.h"
 
 #include "PacketTunnel_Tellun/dns/Message.h"
+#include "Released.h"
 #include "platform/Channel.h"
-#include "platform/Thread.h"
 
 #include <gtest/gtest.h>
 
@@ -136,7 +136,7 @@ TEST_F(UDPSessionDNSResolverTest, IsReleasedFromItsOwnCall) {
     session->read(answer(session->written.take()->message().id, {}));
     released.wait();
     EXPECT_TRUE(session->isCancelled);
-    platform::joinOrLeave({}); // its thread, which could not join itself
+    waitUntilReleased(session);
 }
 
 } // namespace
