@@ -57,7 +57,9 @@ struct Tunnelled {
     }
     void startTunnel() {
         tunnel = rig::tunDevice(machine, "tun0", "10.8.0.2/24", "fd00::2/64", 1400);
-        machine.ip("route add default dev tun0 metric 1");
+        // As the tunnel's host does it: a table of its own, asked before the machine's.
+        machine.ip("route add default dev tun0 table 17001");
+        machine.ip("rule add priority 17000 lookup 17001");
     }
 };
 
@@ -117,7 +119,7 @@ TEST(NetworkUtilities, AnotherRouterIsAnotherNetwork) {
     RIG_OR_SKIP();
     Tunnelled rig;
     auto fingerprint = [&] {
-        rig.machine.shell("ping -c 1 -W 5 10.1.0.1");
+        rig.machine.shell("ping -I eth0 -c 1 -W 5 10.1.0.1");
         auto found = rig.machine.run([] { return NetworkUtilities::networkFingerprint({}); });
         EXPECT_TRUE(found && found->gateway.identity);
         return found.value_or(NetworkFingerprint{{"", {}}, {}});
