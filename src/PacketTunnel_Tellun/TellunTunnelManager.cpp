@@ -6,9 +6,9 @@
 #include "KRModels/connection/VPNServerData.h"
 #include "KRModels/connection/VpnSettingsKey.h"
 #include "KRVPNShared/DarwinNotifications.h"
-#include "PacketTunnel_Tellun/NetworkUtilities.h"
 #include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/TunnelNetworkSettings.h"
+#include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 
 namespace kestovane {
 

@@ -1,8 +1,8 @@
 #include "PacketTunnel_Tellun/TellunVPNClient.h"
 
 #include "KRLog/DiagLog.h"
-#include "PacketTunnel_Tellun/NetworkUtilities.h"
 #include "PacketTunnel_Tellun/TellunVPNEventHandler.h"
+#include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 #include "engine/api/engine.h"
 #include "platform/Published.h"
 

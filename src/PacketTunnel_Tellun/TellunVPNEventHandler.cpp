@@ -2,7 +2,7 @@
 
 #include "KRLog/DiagLog.h"
 #include "KRVPNShared/DarwinNotifications.h"
-#include "PacketTunnel_Tellun/NetworkUtilities.h"
+#include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 
 namespace kestovane {
 

@@ -1,7 +1,7 @@
 #include "PacketTunnel_Tellun/TunnelSurroundings.h"
 
-#include "PacketTunnel_Tellun/NetworkUtilities.h"
 #include "PacketTunnel_Tellun/TunnelIpRotatorEventsCounterListener.h"
+#include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 #include "VantoDI/DI.h"
 
 namespace kestovane {

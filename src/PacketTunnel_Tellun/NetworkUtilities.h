@@ -1,3 +1,0 @@
-#pragma once
-
-#include "PacketTunnel_Tellun/network/NetworkUtilities.h"
