@@ -50,7 +50,7 @@ std::unique_ptr<peer::Peer> Network::startPeer(const std::string& address, const
     const std::string name = "tun" + address.substr(address.rfind('.') + 1);
     Descriptor device = rig::tunDevice(server, name, inside, "", 1424);
     return server.run([&] {
-        return std::move(*peer::Peer::start({.address = address, .dataPorts = dataPorts, .tun = std::move(device)}));
+        return peer::Peer::start({.address = address, .dataPorts = dataPorts, .tun = std::move(device)}).value();
     });
 }
 
