@@ -1,11 +1,13 @@
 #include "KRVPNShared/DNSQuery.h"
 
+#include "coding/DNSHeader.h"
 #include "coding/DomainName.h"
 #include "platform/MessageSocket.h"
 #include "platform/Random.h"
 
 namespace kestovane {
 
+namespace DNSHeader = coding::DNSHeader;
 using namespace std::chrono_literals;
 using coding::ByteReader;
 using platform::Bytes;
@@ -17,12 +19,9 @@ using platform::Result;
 
 namespace {
 
-constexpr std::size_t headerSize = 12;
 constexpr std::uint8_t longestLabel = 63;
 constexpr std::uint16_t internetClass = 1;
 
-// The second word of a message.
-constexpr std::uint16_t isResponse = 1 << 15, isTruncated = 1 << 9, recursionDesired = 1 << 8;
 enum ReturnCode { noError = 0, noSuchDomain = 3 };
 
 struct Header {
@@ -38,15 +37,13 @@ Result<Bytes> makeQuery(std::string_view domain, std::uint16_t type) {
     std::uint8_t id[2];
     if (auto filled = platform::fillRandom(id); !filled) return fail(filled.error());
 
-    Bytes query(headerSize + coding::DomainName::longest + 4);
+    Bytes query(DNSHeader::size + coding::DomainName::longest + 4);
     coding::ByteWriter writer(query);
     writer.write(id);
-    for (std::uint16_t word :
-         {recursionDesired, std::uint16_t{1}, std::uint16_t{0}, std::uint16_t{0}, std::uint16_t{0}})
+    for (std::uint16_t word : {std::uint16_t{DNSHeader::recursionDesired}, std::uint16_t{1}, std::uint16_t{0},
+                               std::uint16_t{0}, std::uint16_t{0}})
         writer.write(word);
-    const bool hasEmptyLabel = domain.starts_with('.') || domain.ends_with('.') || domain.contains("..");
-    if (hasEmptyLabel || !coding::DomainNameWriter().write(writer, domain, domain, longestLabel))
-        return fail("not a domain name");
+    if (!coding::DomainNameWriter().write(writer, domain, domain, longestLabel)) return fail("not a domain name");
     writer.write(type);
     writer.write(internetClass);
     query.resize(writer.position());
@@ -67,8 +64,9 @@ Result<Bytes> exchange(const platform::SocketAddress& server, const Bytes& query
             if (!read) return fail(read.error());
             length = *read;
             header = Header(ByteReader(ByteView(buffer).first(length)));
-        } while (length < headerSize || header.id != Header(ByteReader(query)).id || !(header.flags & isResponse));
-        if (protocol == MessageSocket::Protocol::udp && header.flags & isTruncated) continue;
+        } while (length < DNSHeader::size || header.id != Header(ByteReader(query)).id ||
+                 !(header.flags & DNSHeader::response));
+        if (protocol == MessageSocket::Protocol::udp && header.flags & DNSHeader::truncated) continue;
         buffer.resize(length);
         break;
     }
@@ -77,7 +75,7 @@ Result<Bytes> exchange(const platform::SocketAddress& server, const Bytes& query
 
 std::vector<Bytes> recordsIn(ByteView reply, std::uint16_t type) {
     const Header header{ByteReader(reply)};
-    ByteReader reader(reply, headerSize);
+    ByteReader reader(reply, DNSHeader::size);
     auto skipName = [&] {
         if (!coding::DomainName::read(reader, {.longestLabel = longestLabel, .pointersLeadBack = false})) reader.fail();
     };

@@ -53,6 +53,7 @@ std::expected<DomainName, DomainName::Error> DomainName::read(ByteReader& reader
 std::expected<void, DomainNameWriter::Error>
 DomainNameWriter::write(ByteWriter& writer, std::string_view text, std::string_view labels, std::uint8_t longestLabel) {
     if (!labels.empty() && labels.size() + 2 > DomainName::longest) return std::unexpected(Error::nameTooLong);
+    if (labels.ends_with('.')) return std::unexpected(Error::emptyLabel);
     for (std::string_view ending = text;; ending = labels) {
         if (auto known = offsets_.find(ending); known != offsets_.end()) {
             writer.write(static_cast<std::uint16_t>(pointerMark << 8 | known->second));
@@ -61,6 +62,7 @@ DomainNameWriter::write(ByteWriter& writer, std::string_view text, std::string_v
         if (writer.position() <= pointerReach) offsets_.emplace(ending, static_cast<std::uint16_t>(writer.position()));
 
         std::string_view label = labels.substr(0, labels.find('.'));
+        if (label.empty() && !labels.empty()) return std::unexpected(Error::emptyLabel);
         if (label.size() > longestLabel) return std::unexpected(Error::labelTooLong);
         if (!label.empty()) {
             writer.write(static_cast<std::uint8_t>(label.size()));

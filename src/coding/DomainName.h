@@ -58,10 +58,10 @@ private:
 /// Writes names into one message, and points to endings that it has written before.
 class DomainNameWriter {
 public:
-    enum class Error { noRoom, labelTooLong, nameTooLong };
+    enum class Error { noRoom, emptyLabel, labelTooLong, nameTooLong };
 
-    /// Writes `labels`, joined by single dots, none of them empty; no labels are the root. Endings are told
-    /// apart by their text, byte for byte; `text` is what the whole name is remembered under.
+    /// Writes `labels`, joined by single dots; no labels are the root. Endings are told apart by their text, byte for
+    /// byte; `text` is what the whole name is remembered under.
     std::expected<void, Error> write(ByteWriter& writer, std::string_view text, std::string_view labels,
                                      std::uint8_t longestLabel);
 

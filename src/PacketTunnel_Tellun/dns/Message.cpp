@@ -2,29 +2,19 @@
 
 #include "PacketTunnel_Tellun/dns/Vocabulary.h"
 #include "PacketTunnel_Tellun/dns/Wire.h"
+#include "coding/DNSHeader.h"
 
 #include <memory>
 
 namespace kestovane {
 
+namespace DNSHeader = coding::DNSHeader;
+using DNSHeader::Flag;
 using platform::Bytes;
 using platform::ByteView;
 using platform::Result;
 
 namespace {
-
-constexpr std::size_t headerSize = 12;
-constexpr std::size_t longestMessage = 65'535;
-
-// The bits of the second word.
-enum Flag : std::uint16_t {
-    response = 1 << 15,
-    authoritative = 1 << 10,
-    truncated = 1 << 9,
-    recursionDesired = 1 << 8,
-    recursionAvailable = 1 << 7,
-};
-constexpr int operationCodeShift = 11;
 
 std::unexpected<platform::Error> fail(DecodeError error) {
     return platform::fail(platform::Error::with(error, std::string(coding::caseName(error))));
@@ -62,13 +52,13 @@ std::string listText(const std::vector<Element>& list) {
 
 Result<Bytes> Message::serialize() const {
     // Not zeroed: most messages take some 30 bytes of it.
-    auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(longestMessage);
-    WireWriter writer({buffer.get(), longestMessage});
+    auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(DNSHeader::longestMessage);
+    WireWriter writer({buffer.get(), DNSHeader::longestMessage});
 
     writer.write(id);
     writer.write(static_cast<std::uint16_t>(
-        (type == MessageType::response ? Flag::response : 0) | operationCode << operationCodeShift |
-        (authoritativeAnswer ? Flag::authoritative : 0) | (truncation ? Flag::truncated : 0) |
+        (type == MessageType::response ? Flag::response : 0) | operationCode << DNSHeader::operationCodeShift |
+        (authoritativeAnswer ? Flag::authoritativeAnswer : 0) | (truncation ? Flag::truncated : 0) |
         (recursionDesired ? Flag::recursionDesired : 0) | (recursionAvailable ? Flag::recursionAvailable : 0) |
         returnCode));
     for (std::size_t count : {questions.size(), answers.size(), authorities.size(), additional.size()})
@@ -98,13 +88,13 @@ Result<Bytes> Message::serializeTCP() const {
 
 Result<Message> Message::deserialize(ByteView bytes) {
     WireReader reader(bytes);
-    reader.need(headerSize, DecodeError::invalidMessageSize);
+    reader.need(DNSHeader::size, DecodeError::invalidMessageSize);
     Message message;
     message.id = reader.readUInt16();
     const std::uint16_t flags = reader.readUInt16();
     message.type = flags & Flag::response ? MessageType::response : MessageType::query;
-    message.operationCode = flags >> operationCodeShift & 15;
-    message.authoritativeAnswer = flags & Flag::authoritative;
+    message.operationCode = flags >> DNSHeader::operationCodeShift & 15;
+    message.authoritativeAnswer = flags & Flag::authoritativeAnswer;
     message.truncation = flags & Flag::truncated;
     message.recursionDesired = flags & Flag::recursionDesired;
     message.recursionAvailable = flags & Flag::recursionAvailable;

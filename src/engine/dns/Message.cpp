@@ -1,33 +1,20 @@
 #include "engine/dns/Message.h"
 
+#include "coding/DNSHeader.h"
 #include "engine/dns/Wire.h"
 
 namespace engine::dns {
 
+using namespace coding::DNSHeader;
 using platform::ByteView;
 using platform::Result;
 
 namespace {
 
-constexpr std::size_t headerSize = 12;
-constexpr std::size_t longestMessage = 65'535;
-
-// The bits of the second word.
-enum Flag : std::uint16_t {
-    response = 1 << 15,
-    authoritativeAnswer = 1 << 10,
-    truncated = 1 << 9,
-    recursionDesired = 1 << 8,
-    recursionAvailable = 1 << 7,
-    answerAuthenticated = 1 << 5,
-    nonAuthenticatedDataAcceptable = 1 << 4,
-};
-constexpr int opCodeShift = 11;
-
 std::uint16_t flagsOf(const MessageHeader& header) {
     auto bit = [](bool set, Flag flag) { return set ? flag : 0; };
     return static_cast<std::uint16_t>(
-        bit(header.Response, response) | (header.OpCode & 15) << opCodeShift |
+        bit(header.Response, response) | (header.OpCode & 15) << operationCodeShift |
         bit(header.AuthoritativeAnswer, authoritativeAnswer) | bit(header.Truncated, truncated) |
         bit(header.RecursionDesired, recursionDesired) | bit(header.RecursionAvailable, recursionAvailable) |
         bit(header.AnswerAuthenticated, answerAuthenticated) |
@@ -77,9 +64,9 @@ void unpackSection(std::vector<Element>& section, std::uint16_t count, Element (
 
 Result<ByteView> Message::Pack(std::span<std::uint8_t> buffer) const {
     WireWriter writer(buffer.first(std::min(buffer.size(), longestMessage)));
-    if (buffer.size() < headerSize) return platform::fail("buffer overflow while packing message header");
+    if (buffer.size() < coding::DNSHeader::size) return platform::fail("buffer overflow while packing message header");
     writer.write(Identifier);
-    for (std::size_t i = 2; i < headerSize; i += 2) writer.write(std::uint16_t{0});
+    for (std::size_t i = 2; i < coding::DNSHeader::size; i += 2) writer.write(std::uint16_t{0});
 
     const std::size_t questions = packSection(Question, packQuestion, writer);
     if (questions < Question.size()) return platform::fail("no room to pack message");
@@ -100,11 +87,11 @@ Result<ByteView> Message::Pack(std::span<std::uint8_t> buffer) const {
 Result<> Message::Unpack(ByteView bytes) {
     *this = {};
     WireReader reader(bytes);
-    reader.need(headerSize, "buffer underflow while unpacking message header");
+    reader.need(coding::DNSHeader::size, "buffer underflow while unpacking message header");
     Identifier = reader.read<std::uint16_t>();
     const std::uint16_t flags = reader.read<std::uint16_t>();
     Response = flags & response;
-    OpCode = flags >> opCodeShift & 15;
+    OpCode = flags >> operationCodeShift & 15;
     AuthoritativeAnswer = flags & authoritativeAnswer;
     Truncated = flags & truncated;
     RecursionDesired = flags & recursionDesired;

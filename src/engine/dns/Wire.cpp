@@ -34,13 +34,12 @@ void WireWriter::packName(std::string_view name) {
         write(std::uint8_t{0});
         return;
     }
-    if (lower.starts_with('.') || lower.ends_with('.') || lower.find("..") != lower.npos)
-        return fail("empty label while packing name");
 
     if (auto written = names_.write(*this, lower, lower, nameRules.longestLabel); !written) {
         using enum coding::DomainNameWriter::Error;
         switch (written.error()) {
         case noRoom: return fail("buffer overflow while packing name");
+        case emptyLabel: return fail("empty label while packing name");
         case labelTooLong: return fail("label size limits exceeded while packing name");
         case nameTooLong: return fail("name size limits exceeded while packing name");
         }
