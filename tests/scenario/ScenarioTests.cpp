@@ -1,4 +1,4 @@
-#include "World.h"
+#include "scenario/world/World.h"
 
 #include "KRModels/connection/VpnSessionInfo.h"
 
@@ -33,7 +33,7 @@ TEST_F(Scenario, ConnectsOverTheTransportOfItsProfile) {
     for (const auto& [transport, listener] : {std::pair{"tcp17000", "TCP 17000"}, {"tcp443", "TCP 443"}}) {
         SCOPED_TRACE(transport);
         world.forgetEverything();
-        world.providerConfiguration["tellun_control_transport"] = transport;
+        world.profile["providerConfiguration"]["tellun_control_transport"] = transport;
         ASSERT_TRUE(world.connect()) << world.story();
         EXPECT_EQ(world.server->requests.waitFor("/connect", platform::Context().withTimeout(1s))->listener, listener);
         EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
@@ -105,6 +105,34 @@ TEST_F(Scenario, PausesAndResumes) {
     world.inTheClear();
     EXPECT_EQ(world.traffic(world.serverHost), "");
     EXPECT_EQ(world.inTheClear(), "");
+}
+
+TEST_F(Scenario, BlocksWebContentInTheVpnAndInItsPause) {
+    World world;
+    const std::string good = "192.0.2.1\n", blocked = "127.0.0.1\n";
+    world.filter.setCategories("bad.example", 4);
+    world.profile["webContentBlockerAccount"] = {{"username", "filter-user"}, {"password", "filter-password"}};
+    ASSERT_TRUE(world.connect()) << world.story();
+    EXPECT_EQ(world.lookUp("bad.example"), good);
+
+    EXPECT_EQ(world.run("send enable-blocker 4 " + std::string(World::filterAddress)), "");
+    EXPECT_EQ(world.lookUp("bad.example"), blocked) << world.story();
+    EXPECT_EQ(world.lookUp("good.example"), good);
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+
+    world.run("send pause 300");
+    EXPECT_EQ(world.traffic(world.gateway), "") << "in the pause\n" << world.story();
+    EXPECT_TRUE(rig::eventually([&] { return world.lookUp("bad.example") == blocked; }, 20s)) << world.story();
+    EXPECT_EQ(world.lookUp("good.example"), good) << world.story();
+    world.run("send disable-blocker");
+    EXPECT_TRUE(rig::eventually([&] { return world.lookUp("bad.example") == good; })) << world.story();
+    world.run("send enable-blocker 4 " + std::string(World::filterAddress));
+
+    world.run("send resume");
+    EXPECT_EQ(world.traffic(world.serverHost), "") << "after the pause\n" << world.story();
+    EXPECT_TRUE(rig::eventually([&] { return world.lookUp("bad.example") == blocked; })) << world.story();
+    EXPECT_EQ(world.lookUp("good.example"), good);
 }
 
 TEST_F(Scenario, SleepsAndWakes) {

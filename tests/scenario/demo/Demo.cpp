@@ -4,7 +4,7 @@
 // real machine's network is touched. Stays up until Ctrl-C; with --once it ends after the proof, with status 0 only if
 // the traffic really went through the tunnel and nothing went beside it.
 
-#include "../World.h"
+#include "scenario/world/World.h"
 
 #include "rig/Traffic.h"
 
@@ -79,8 +79,8 @@ int main(int count, char** arguments) {
         say(fmt::format("It stays up until Ctrl-C. To look around on that machine, as root:\n"
                         "  nsenter -t {} -n -m env TELLUN_ROOT={} PATH={}:$PATH bash\n"
                         "  tellun-tunnel status; tellun-tunnel send pause 60; ping {}\n",
-                        world.tunnel->id(), world.root().string(),
-                        std::filesystem::path(TUNNEL_PROGRAM).parent_path().string(), World::web));
+                        world.tunnel->id(), world.root().string(), World::program().parent_path().string(),
+                        World::web));
         int signal = 0;
         sigwait(&ends, &signal);
     }

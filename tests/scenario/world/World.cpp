@@ -1,4 +1,4 @@
-#include "World.h"
+#include "scenario/world/World.h"
 
 #include "platform/SocketAddress.h"
 #include "rig/Traffic.h"
@@ -46,6 +46,7 @@ World::World() {
     for (const char* address : {"192.168.7.1", "192.168.8.1", "192.0.2.1", "192.0.2.10"}) startNames(gateway, address);
     for (const rig::Host* host : {&serverHost, &reserveHost})
         for (const char* address : {"192.0.2.1", "192.0.2.10"}) startNames(*host, address);
+    for (const rig::Host* host : {&gateway, &serverHost, &reserveHost}) startFilter(*host);
     server = startServer(serverHost, serverAddress);
     reserve = startServer(reserveHost, reserveAddress);
     for (const char* link : {"eth0", "eth1"}) links_.push_back(std::make_unique<rig::Capture>(client, link));
@@ -72,6 +73,15 @@ void World::startNames(const rig::Host& host, const std::string& address) {
     names_.push_back(host.run([&] { return std::move(*peer::Resolver::start(answer, address, 53)); }));
 }
 
+void World::startFilter(const rig::Host& host) {
+    filters_.push_back(host.run([&] {
+        return std::move(*peer::HttpServer::start(
+            {"filter", filterAddress, 443, filterIdentities_, filterFaults_, filterRequests_, filter.service()}));
+    }));
+}
+
+std::string World::lookUp(const std::string& name) const { return client.shell("dig +short +tries=2 +time=2 " + name); }
+
 bool World::connect() {
     coding::Json provider = {{"server_hostname", server->hostname()},
                              {"server_ip", serverAddress},
@@ -82,11 +92,10 @@ bool World::connect() {
                              {"selfhealing_api_hostname", reserve->selfHealingHostname()},
                              {"selfhealing_api_port", reserve->selfHealingPort()},
                              {"selfhealing_timeout", 5}};
-    provider.update(providerConfiguration);
-    coding::Json profile = {{"username", "user"}, {"password", "password"}, {"providerConfiguration", provider}};
-    if (!startOptions.is_null()) profile["startOptions"] = startOptions;
+    coding::Json written = {{"username", "user"}, {"password", "password"}, {"providerConfiguration", provider}};
+    written.merge_patch(profile);
     const auto file = root_->path() / "profile.json";
-    std::ofstream(file) << profile.dump(4);
+    std::ofstream(file) << written.dump(4);
     ::chmod(file.c_str(), 0600);
 
     tunnel.reset();
@@ -96,6 +105,8 @@ bool World::connect() {
     inTheClear(); // until now it was right
     return isConnected;
 }
+
+std::filesystem::path World::program() { return TUNNEL_PROGRAM; }
 
 std::string World::run(const std::string& arguments) const {
     return client.shell("TELLUN_ROOT=" + root_->path().string() + " " TUNNEL_PROGRAM " " + arguments);

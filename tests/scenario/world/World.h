@@ -12,6 +12,7 @@
 #include "coding/Json.h"
 #include "peer/Peer.h"
 #include "peer/dns/Resolver.h"
+#include "peer/dns/WebFilter.h"
 #include "rig/Capture.h"
 #include "rig/Process.h"
 
@@ -26,13 +27,19 @@ public:
     rig::Host client, gateway, serverHost, reserveHost;
     std::unique_ptr<peer::Peer> server, reserve;
 
-    /// What the profile says beside the account and the servers.
-    coding::Json providerConfiguration = coding::Json::object();
-    coding::Json startOptions;
+    /// What the profile says beside the account and the servers, laid over these.
+    coding::Json profile = coding::Json::object();
+
+    /// The web-filter service, at `filterAddress` wherever traffic comes out.
+    static constexpr const char* filterAddress = "192.0.2.1";
+    peer::WebFilter filter;
+    /// What a program of the user's gets for a name: its addresses, one a line.
+    std::string lookUp(const std::string& name) const;
 
     /// Runs "connect" and waits until it is connected, or has ended.
     bool connect();
     std::optional<rig::Process> tunnel;
+    static std::filesystem::path program();
     /// Runs the program with these arguments beside it; its output.
     std::string run(const std::string& arguments) const;
     /// Ends the tunnel as its user would; its exit status.
@@ -48,6 +55,8 @@ public:
     /// Waits until a ping is answered and a megabyte goes each way, to and from the web behind this host. Empty, or
     /// what still fails after 20 seconds.
     std::string traffic(const rig::Host& through) const;
+    /// The same without waiting.
+    std::string tryTraffic(const rig::Host& through) const;
     bool pings() const;
     /// The address that the machine's packets to the web come from: inside the tunnel, when that takes them.
     std::string insideAddress() const;
@@ -62,13 +71,17 @@ public:
     std::string story() const;
 
 private:
-    std::string tryTraffic(const rig::Host& through) const;
     std::unique_ptr<peer::Peer> startServer(const rig::Host&, const std::string& address);
     void startNames(const rig::Host&, const std::string& address);
+    void startFilter(const rig::Host&);
     void talk(const platform::Context&) const;
 
     std::optional<TemporaryFolder> root_{std::in_place};
     std::vector<std::unique_ptr<peer::Resolver>> names_;
+    peer::ServerIdentities filterIdentities_{peer::buildAuthority(), peer::WebFilterServer::hostname};
+    peer::Adjustable<peer::Faults> filterFaults_;
+    peer::RequestLog filterRequests_;
+    std::vector<std::unique_ptr<peer::HttpServer>> filters_;
     std::vector<std::unique_ptr<rig::Capture>> links_;
     platform::Task<> talker_;
 };

@@ -1,0 +1,170 @@
+// tellun-endurance [STEPS [SEED]]
+//
+// Does to the VPN whatever can happen to it, in random order and with random timing, and looks after every few steps
+// whether it has ended in one whole state: connected, with all traffic in the tunnel; paused, with all of it beside;
+// or ended with an error, with the machine's network as it was. Prints the seed, and stops at the first state in
+// between.
+
+#include "scenario/world/World.h"
+
+#include <csignal>
+#include <fmt/format.h>
+#include <random>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto longestRecovery = 90s;
+
+class Endurance {
+public:
+    explicit Endurance(unsigned seed) : random_(seed) {
+        world_.profile["webContentBlockerAccount"] = {{"username", "filter-user"}, {"password", "filter-password"}};
+        world_.reserve->selfHealingSettings.set({{{world_.server->hostname(), {World::reserveAddress}}}});
+        before_ = world_.networkState();
+    }
+
+    bool run(int steps) {
+        for (int done = 0; done < steps;) {
+            if (!world_.tunnel || world_.tunnel->hasEnded()) world_.connect();
+            world_.inTheClear();
+            mayLeave_ = false;
+            for (int burst = between(1, 5); burst > 0; --burst, ++done) step();
+            const std::string verdict = settle();
+            say("  => " + verdict);
+            if (verdict.starts_with("BAD")) {
+                say(world_.story());
+                return false;
+            }
+        }
+        return true;
+    }
+
+private:
+    struct Step {
+        const char* name;
+        void (Endurance::*act)();
+        bool leavesTunnel = false; // so that the user's packets may go beside it
+    };
+
+    static void say(const std::string& line) {
+        fmt::print("{}\n", line);
+        std::fflush(stdout);
+    }
+    int between(int least, int most) { return std::uniform_int_distribution(least, most)(random_); }
+    void command(const std::string& words) { world_.run(words); }
+
+    void loseNetwork() { world_.leave(network_); }
+    void regainNetwork() { world_.join(network_); }
+    void changeNetwork() {
+        const std::string old = std::exchange(network_, network_ == "eth0" ? "eth1" : "eth0");
+        world_.join(network_);
+        world_.leave(old);
+    }
+    void loseServer() { world_.serverHost.ip("link set eth0 down"); }
+    void regainServer() {
+        world_.serverHost.ip("link set eth0 up");
+        world_.serverHost.ip("route replace default via 203.0.113.2");
+    }
+    void forgetSessions() { world_.server->sessions.forgetAll(); }
+    void reconnect() { command("send reconnect"); }
+    void pause() { command("send pause " + std::to_string(between(1, 20))); }
+    void resume() { command("send resume"); }
+    void sleep() { command("sleep"); }
+    void wake() { command("wake"); }
+    void block() { command("send enable-blocker 4 " + std::string(World::filterAddress)); }
+    void unblock() { command("send disable-blocker"); }
+    void restart() {
+        world_.tunnel->kill(between(0, 1) ? SIGKILL : SIGTERM);
+        world_.tunnel->wait();
+        world_.connect();
+    }
+
+    void step() {
+        static constexpr Step steps[] = {
+            {"lose network", &Endurance::loseNetwork},
+            {"regain network", &Endurance::regainNetwork},
+            {"change network", &Endurance::changeNetwork},
+            {"lose server", &Endurance::loseServer},
+            {"regain server", &Endurance::regainServer},
+            {"server forgets sessions", &Endurance::forgetSessions},
+            {"reconnect", &Endurance::reconnect},
+            {"pause", &Endurance::pause, true},
+            {"resume", &Endurance::resume},
+            {"sleep", &Endurance::sleep},
+            {"wake", &Endurance::wake},
+            {"block", &Endurance::block},
+            {"unblock", &Endurance::unblock},
+            {"restart", &Endurance::restart, true},
+        };
+        const Step& next = steps[between(0, std::size(steps) - 1)];
+        const int delay = between(0, 3) ? between(0, 500) : between(500, 6000);
+        say(fmt::format("{} ms, {}", delay, next.name));
+        std::this_thread::sleep_for(std::chrono::milliseconds(delay));
+        mayLeave_ |= next.leavesTunnel;
+        (this->*next.act)();
+    }
+
+    /// Gives the VPN all that it needs again, and waits for a whole state.
+    std::string settle() {
+        regainServer();
+        regainNetwork();
+        wake();
+        std::string state;
+        const bool isWhole = rig::eventually([&] { return !(state = wholeState()).empty(); }, longestRecovery);
+        if (!isWhole) return "BAD: neither connected, nor paused, nor ended";
+        // Paused at the beginning, it may have been beside the tunnel too.
+        const std::string beside = world_.inTheClear();
+        if (state == "connected" && !mayLeave_ && !wasPaused_ && !beside.empty()) return "BAD: in the clear: " + beside;
+        wasPaused_ = state == "paused";
+        return state;
+    }
+
+    /// Empty while it is in between.
+    std::string wholeState() {
+        if (world_.tunnel->hasEnded()) {
+            mayLeave_ = true;
+            const int status = world_.tunnel->wait();
+            const bool isTidy = rig::eventually([&] { return routesOf(world_.networkState()) == routesOf(before_); });
+            return isTidy ? fmt::format("ended with status {}", status) : "BAD: ended, but not tidied up";
+        }
+        const std::string status = world_.run("send get-status");
+        if (status.find("true") != status.npos) return world_.tryTraffic(world_.gateway).empty() ? "paused" : "";
+        for (const rig::Host* host : {&world_.serverHost, &world_.reserveHost})
+            if (world_.tryTraffic(*host).empty()) return "connected";
+        return "";
+    }
+
+    /// The rules and the tunnel's table: what the steps themselves never change.
+    static std::string routesOf(const std::string& state) {
+        std::string lines;
+        for (std::size_t at = 0, end; (end = state.find('\n', at)) != state.npos; at = end + 1)
+            if (const auto line = state.substr(at, end - at + 1); line.find("lookup") != line.npos ||
+                                                                  line.find("tun0") != line.npos ||
+                                                                  line.find("table 17") != line.npos)
+                lines += line;
+        return lines;
+    }
+
+    std::mt19937 random_;
+    World world_;
+    std::string before_;
+    std::string network_ = "eth0";
+    bool mayLeave_ = false, wasPaused_ = false;
+};
+
+} // namespace
+
+int main(int count, char** arguments) {
+    if (const std::string why = rig::missingRights(); !why.empty()) {
+        fmt::print(stderr, "can't make networks here: {}\n", why);
+        return 1;
+    }
+    const int steps = count > 1 ? std::atoi(arguments[1]) : 200;
+    const unsigned seed = count > 2 ? static_cast<unsigned>(std::atoi(arguments[2])) : std::random_device()();
+    fmt::print("{} steps, seed {}\n", steps, seed);
+    const bool isGood = Endurance(seed).run(steps);
+    fmt::print("{}, seed {}\n", isGood ? "good" : "FAILED", seed);
+    return isGood ? 0 : 1;
+}
