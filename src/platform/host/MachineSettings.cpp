@@ -7,9 +7,20 @@
 
 namespace platform::host {
 
+namespace {
+
+/// Of steps that don't depend on each other.
+Result<> firstFailure(std::initializer_list<Result<>> results) {
+    for (const Result<>& result : results)
+        if (!result) return result;
+    return {};
+}
+
+} // namespace
+
 MachineSettings::MachineSettings(const Places& places, TunnelNetwork network, Queue& answers)
     : answers_(answers), network_(std::move(network)), resolver_(places.resolverFile, places.keepFolder()),
-      resolverFile_(places.resolverFile) {}
+      sourceCheck_(places.keepFolder()), resolverFile_(places.resolverFile) {}
 
 Result<std::unique_ptr<MachineSettings>> MachineSettings::open(const Places& places, const std::string& device,
                                                                Queue& answers) {
@@ -56,10 +67,10 @@ void MachineSettings::set(std::optional<tunnel::NetworkSettings> settings,
 
 Result<> MachineSettings::apply(const std::optional<tunnel::NetworkSettings>& next) {
     if (!next) {
-        auto restored = resolver_.restore(), cleared = network_.clear();
         current_.reset();
-        return restored ? cleared : restored;
+        return firstFailure({resolver_.restore(), network_.clear(), sourceCheck_.restore()});
     }
+    if (auto loosened = sourceCheck_.loosen(); !loosened) return loosened;
     if (auto routed = network_.apply(*next); !routed) return routed;
     if (auto named = resolver_.use(next->dns); !named) {
         if (current_) {
@@ -87,9 +98,8 @@ std::optional<tunnel::NetworkSettings> MachineSettings::current() {
 }
 
 Result<> MachineSettings::undo(const Places& places) {
-    auto restored = ResolverFile(places.resolverFile, places.keepFolder()).restore();
-    auto removed = TunnelNetwork::removeLeftovers();
-    return restored ? removed : restored;
+    return firstFailure({ResolverFile(places.resolverFile, places.keepFolder()).restore(),
+                         TunnelNetwork::removeLeftovers(), SourceCheck(places.keepFolder()).restore()});
 }
 
 } // namespace platform::host

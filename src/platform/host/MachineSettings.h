@@ -2,6 +2,7 @@
 
 #include "platform/Queue.h"
 #include "platform/host/ResolverFile.h"
+#include "platform/host/SourceCheck.h"
 #include "platform/host/TunnelNetwork.h"
 
 namespace platform::host {
@@ -45,6 +46,7 @@ private:
     // On the queue.
     TunnelNetwork network_;
     ResolverFile resolver_;
+    SourceCheck sourceCheck_;
     std::optional<tunnel::NetworkSettings> current_;
     bool isClosed_ = false;
     const std::filesystem::path resolverFile_;

@@ -48,6 +48,19 @@ TEST_F(TunnelHost, SendsAllTrafficIntoTheTunnelExceptWhatItsSettingsLeaveOut) {
     EXPECT_THAT(machine.host.shell("ip link show tun0"), HasSubstr("mtu 1304"));
 }
 
+TEST_F(TunnelHost, HearsItsServersWhereTheKernelChecksSourcesStrictly) {
+    Machine machine;
+    machine.host.set("net/ipv4/conf/eth0/rp_filter", "1");
+    const std::string before = machine.networkState();
+    machine.startTunnel();
+    int status = -1;
+    machine.host.shell("ping -c 1 -W 2 -I eth0 203.0.113.1", &status);
+    EXPECT_EQ(status, 0);
+    machine.tunnel->kill(SIGKILL);
+    machine.waitForEnd();
+    EXPECT_EQ(machine.networkState(), before);
+}
+
 TEST_F(TunnelHost, LetsNothingOutWhileSettingsChange) {
     Machine machine;
     machine.startTunnel();

@@ -1,0 +1,51 @@
+#include "platform/host/SourceCheck.h"
+
+#include <algorithm>
+#include <fstream>
+
+namespace platform::host {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The stricter of this one and an interface's own is in force; "loose" counts as the strictest.
+constexpr const char* folder = "/proc/sys/net/ipv4/conf";
+constexpr const char* setting = "/proc/sys/net/ipv4/conf/all/rp_filter";
+constexpr int strict = 1, loose = 2;
+
+int read(const fs::path& path) {
+    int value = -1;
+    std::ifstream(path) >> value;
+    return value;
+}
+
+Result<> write(const fs::path& path, int value) {
+    std::ofstream file(path);
+    if (!(file << value << std::flush)) return fail(lastPosixError("write " + path.string()));
+    return {};
+}
+
+} // namespace
+
+Result<> SourceCheck::loosen() {
+    std::error_code error;
+    const int before = read(setting);
+    const bool isStrict = before != loose && std::any_of(fs::directory_iterator(folder, error),
+                                                         fs::directory_iterator(), [](const fs::directory_entry& one) {
+                                                             return read(one.path() / "rp_filter") == strict;
+                                                         });
+    if (!isStrict) return {};
+    if (auto kept = write(kept_, before); !kept) return kept;
+    return write(setting, loose);
+}
+
+Result<> SourceCheck::restore() {
+    const int before = read(kept_);
+    if (before < 0) return {};
+    if (auto written = write(setting, before); !written) return written;
+    fs::remove(kept_);
+    return {};
+}
+
+} // namespace platform::host

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/Error.h"
+
+#include <filesystem>
+
+namespace platform::host {
+
+/// The kernel's check that a packet came in where an answer to it would go out. In its strict form it drops what the
+/// tunnel's servers send, as all answers would go into the tunnel; while that is up, the loose form is in force.
+class SourceCheck {
+public:
+    explicit SourceCheck(const std::filesystem::path& keepFolder) : kept_(keepFolder / "source-check") {}
+
+    /// Changes nothing where the check is not strict.
+    Result<> loosen();
+    Result<> restore();
+
+private:
+    std::filesystem::path kept_; // the setting as it was
+};
+
+} // namespace platform::host
