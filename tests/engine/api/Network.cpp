@@ -12,7 +12,8 @@ using platform::Descriptor;
 
 // MARK: events
 
-static platform::Channel<std::pair<int, std::string>> events(1000);
+// Never destroyed: the engine reports events until the process is gone.
+static auto& events = *new platform::Channel<std::pair<int, std::string>>(1000);
 
 void onEvent(int code, char* message) {
     events.tryPut({code, message});
