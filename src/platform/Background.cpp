@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <future>
+#include <openssl/crypto.h>
 
 namespace platform {
 
@@ -26,6 +27,8 @@ struct State {
 
 State& state() {
     static State* state = [] {
+        // What starts later ends earlier, and a last request needs its encryption.
+        ::OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
         std::atexit([] {
             State& all = ::platform::state();
             all.wait(2s, all.awaited);
