@@ -40,7 +40,7 @@ Result<std::unique_ptr<Peer>> Peer::start(PeerOptions options, const Authority& 
     settings.ports = peer->tunnel_->ports();
     peer->sessionSettings.set(settings);
 
-    for (TransportType transport : {TransportType::tcp17000, TransportType::tcp443})
+    for (TransportType transport : allTransports)
         if (auto listening = peer->listen(transport, true); !listening) return fail(listening.error());
     auto selfHealing = peer->startServer("selfheal", peer->options_.selfHealingPort, peer->selfHealingIdentities_,
                                          selfHealingService(peer->selfHealingSettings));
@@ -62,6 +62,15 @@ void Peer::sessionChanged(const Session& session, SessionChange change) {
 }
 
 Result<> Peer::listen(TransportType transport, bool on) {
+    if (transport == TransportType::quic443) {
+        quicControlPlane_.reset();
+        if (!on) return {};
+        auto server = startHttp3Server({std::string(String(transport)), address(), portOf(transport), identities_,
+                                        faults, requests, controlPlane(sessions)});
+        if (!server) return fail(server.error());
+        quicControlPlane_ = std::move(*server);
+        return {};
+    }
     controlPlane_.erase(transport);
     if (!on) return {};
     auto server = startServer(std::string(String(transport)), portOf(transport), identities_, controlPlane(sessions));

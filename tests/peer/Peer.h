@@ -11,6 +11,7 @@
 #include "peer/BuildAuthority.h"
 #include "peer/ControlPlane.h"
 #include "peer/EchoResponder.h"
+#include "peer/Http3Server.h"
 #include "peer/tunnel/VpnTunnel.h"
 
 namespace peer {
@@ -63,6 +64,7 @@ private:
     EchoResponder echo_;
     std::unique_ptr<VpnTunnel> tunnel_;
     std::map<TransportType, std::unique_ptr<HttpServer>> controlPlane_;
+    std::unique_ptr<QuicServer> quicControlPlane_;
     std::unique_ptr<HttpServer> selfHealing_;
 };
 

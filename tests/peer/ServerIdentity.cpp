@@ -5,6 +5,15 @@ namespace peer {
 using platform::fail;
 using platform::Result;
 
+bool ServerIdentity::useIn(SSL_CTX* context) const {
+    SSL_CTX_set_mode(context, SSL_MODE_NO_AUTO_CHAIN);
+    bool taken =
+        SSL_CTX_use_certificate(context, tls.certificate.get()) && SSL_CTX_use_PrivateKey(context, tls.key.get());
+    for (const Identity& further : furtherCertificates)
+        taken = taken && SSL_CTX_add1_chain_cert(context, further.certificate.get());
+    return taken;
+}
+
 ServerIdentities::ServerIdentities(Authority authority, std::string hostname, std::vector<std::string> addresses)
     : authority_(std::move(authority)), hostname_(std::move(hostname)), addresses_(std::move(addresses)) {}
 

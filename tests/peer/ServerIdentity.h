@@ -6,6 +6,7 @@
 
 #include <map>
 #include <mutex>
+#include <openssl/ssl.h>
 
 namespace peer {
 
@@ -13,6 +14,9 @@ struct ServerIdentity {
     Identity tls;                        // what the handshake proves
     std::vector<Identity> furtherCertificates; // sent behind it, in this order
     Identity signer;                     // what signs the responses
+
+    /// False when the context doesn't take it.
+    bool useIn(SSL_CTX* context) const;
 };
 
 /// Makes each kind of identity on first use.

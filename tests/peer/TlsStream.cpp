@@ -29,15 +29,11 @@ Result<std::unique_ptr<TlsStream>> TlsStream::accept(platform::Descriptor socket
     stream->context_.reset(SSL_CTX_new(TLS_server_method()));
     SSL_CTX* tls = stream->context_.get();
     SSL_CTX_set_min_proto_version(tls, TLS1_3_VERSION);
-    SSL_CTX_set_mode(tls, SSL_MODE_NO_AUTO_CHAIN | SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
+    SSL_CTX_set_mode(tls, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
     SSL_CTX_set_alpn_select_cb(tls, chooseProtocol, stream.get());
-    const ServerIdentity& identity = settings.identity;
-    bool ready = SSL_CTX_set1_groups_list(tls, settings.classicalOnly ? "X25519:P-256" : "X25519MLKEM768:X25519") &&
-                 SSL_CTX_use_certificate(tls, identity.tls.certificate.get()) &&
-                 SSL_CTX_use_PrivateKey(tls, identity.tls.key.get());
-    for (const Identity& further : identity.furtherCertificates)
-        ready = ready && SSL_CTX_add1_chain_cert(tls, further.certificate.get());
-    if (!ready) return fail(tlsError("TLS settings"));
+    if (!SSL_CTX_set1_groups_list(tls, settings.classicalOnly ? "X25519:P-256" : "X25519MLKEM768:X25519") ||
+        !settings.identity.useIn(tls))
+        return fail(tlsError("TLS settings"));
 
     stream->ssl_.reset(SSL_new(tls));
     SSL_set_fd(stream->ssl_.get(), stream->socket_.get());

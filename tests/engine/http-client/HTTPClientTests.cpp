@@ -4,7 +4,7 @@
 #include "engine/http-client/request_options/RequestOption.h"
 #include "engine/http-encoding/Encoding.h"
 #include "peer/BuildAuthority.h"
-#include "peer/HttpServer.h"
+#include "peer/Http3Server.h"
 
 #include <gmock/gmock.h>
 
@@ -108,6 +108,33 @@ TEST_F(HTTPClientTest, AcceptsOnlyProperlySignedResponses) {
     }
     faults.set({});
     EXPECT_TRUE(send());
+}
+
+TEST_F(HTTPClientTest, WorksTheSameOverHTTP3) {
+    auto quic = peer::startHttp3Server({"quic", "127.0.0.1", 0, identities, faults, log,
+                                        [](const auto&) { return peer::respond(200, R"({"a":1})"); }});
+    ASSERT_TRUE(quic) << quic.error().text();
+    client.BaseURL = "https://127.0.0.1:" + std::to_string(ntohs((*quic)->address().sin_port));
+    client.EnableHTTP3 = true;
+    int sockets = 0;
+    ASSERT_TRUE(client.Construct());
+    client.control = [&](auto&, auto&, int) {
+        ++sockets;
+        return Result<>();
+    };
+    auto response = send();
+    ASSERT_TRUE(response) << response.error().text();
+    EXPECT_EQ(platform::textOf(response->body), R"({"a":1})");
+    EXPECT_EQ(log.all().at(0).request.host, "front.example");
+    EXPECT_EQ(log.all().at(0).serverName, "vpn.tellun.example");
+
+    faults.set({.cutBody = true});
+    EXPECT_EQ(send().error().text(), "pqs verify: read response body: unexpected EOF");
+    faults.set({.wrongSignature = true});
+    EXPECT_EQ(send().error().text(), "pqs verify: signature verification failed: mldsa signature not valid");
+    faults.set({.silent = true});
+    EXPECT_TRUE(send(50ms).error().is(platform::ErrDeadlineExceeded));
+    EXPECT_EQ(sockets, 1);
 }
 
 TEST_F(HTTPClientTest, EndsWithItsTimeout) {

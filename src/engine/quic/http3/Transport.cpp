@@ -94,7 +94,7 @@ bool canRetryRequest(const platform::Error& error) {
 }
 
 Result<Response> exchange(QuicSession& session, ClientConn& conn, const Request& request, const RequestExtras& extras) {
-    Result<ClientConn::ExchangePointer> begun;
+    Result<ClientConn::ExchangePointer> begun = fail(quic::ErrClosed);
     session.with([&](quic::StreamConnection&) { begun = conn.Begin(request, extras); });
     if (!begun) return fail(begun.error());
     session.wait(request.context, [&] { return (*begun)->Outcome().has_value(); });
@@ -183,8 +183,9 @@ Result<> Transport::dial(Client& client, const std::string& authority) const {
 }
 
 void Transport::removeClient(const std::string& authority) {
-    std::lock_guard guard(mutex_);
-    clients_.erase(authority);
+    std::unique_lock lock(mutex_);
+    auto removed = clients_.extract(authority);
+    lock.unlock(); // nobody may use it any more: then it closes here, which takes a moment
 }
 
 void Transport::closeIdleConnections() {

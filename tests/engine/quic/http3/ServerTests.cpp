@@ -1,7 +1,8 @@
 // The whole client against an independent server: OpenSSL's QUIC and libnghttp3's HTTP/3.
 
 #include "engine/http-client/HTTP3Transport.h"
-#include "engine/quic/support/Http3Service.h"
+#include "engine/quic/support/QuicServer.h"
+#include "peer/quic/Http3Service.h"
 
 #include <gtest/gtest.h>
 
@@ -25,17 +26,17 @@ protected:
     }
 
     std::atomic<int> answered = 0;
-    QuicServer server{std::make_shared<Http3Service>([this](const Request& request) -> Http3Service::Answer {
+    QuicServer server{std::make_shared<peer::Http3Service>([this](auto&, const Request& request) {
         Response response;
         response.status = 201;
         response.headers = {{"Method", request.method}, {"Agent", request.headers.get("User-Agent")}};
         response.body = request.body.value_or(platform::Bytes());
         response.trailers = {{"Digest", "d"}};
-        Http3Service::Answer answer(std::move(response));
+        peer::Http3Service::Answer answer(std::move(response));
         const bool first = ++answered == 1;
         answer.goAway = request.url.path == "/last";
         if (request.url.path == "/rejected" && first) answer.resetCode = 0x10b;
-        return answer;
+        return std::optional(std::move(answer));
     })};
     std::atomic<int> sockets = 0;
     std::unique_ptr<platform::http::RoundTripper> transport =

@@ -1,90 +1,24 @@
 #pragma once
-// A QUIC server for tests, on OpenSSL's own QUIC: it shares no code with the client except TLS. One thread serves
-// all connections.
+// OpenSSL's QUIC server as `testHostname`, for tests of the client.
 
 #include "engine/quic/support/ServerSsl.h"
-#include "platform/Descriptor.h"
-#include "platform/Task.h"
-
-#include <atomic>
-#include <functional>
-#include <map>
-#include <netinet/in.h>
+#include "peer/quic/QuicServer.h"
 
 namespace engine::quic {
 
-/// The server's end of a connection; only for use within the callbacks of a Service.
-class ServerConnection {
-public:
-    /// A new stream from the server to the client; -1 when there can be none now.
-    StreamID openUniStream();
-    void write(StreamID, std::string_view data, bool fin = false);
-    void reset(StreamID, std::uint64_t code);
-    void close(std::uint64_t code, std::string reason = "");
-
-    /// What the service keeps for this connection.
-    std::shared_ptr<void> session;
-
-private:
-    friend class QuicServer;
-    struct Stream {
-        SslPointer ssl;
-        std::string unsent{};
-        bool fin = false;
-        bool readEnded = false;
-    };
-    explicit ServerConnection(SslPointer ssl) : ssl_(std::move(ssl)) {}
-    void flush(Stream&);
-
-    SslPointer ssl_;
-    std::map<StreamID, Stream> streams_;
-    std::optional<std::pair<std::uint64_t, std::string>> closing_;
-    bool announced_ = false;
-};
-
-/// What the server does with its connections. Called on its thread.
-class Service {
-public:
-    virtual ~Service() = default;
-    virtual void connected(ServerConnection&) {}
-    /// More of a stream of the client's, until `fin`.
-    virtual void received(ServerConnection&, StreamID, std::string_view data, bool fin) = 0;
-};
-
-/// Sends back what it gets.
-class Echo : public Service {
-public:
-    void received(ServerConnection& connection, StreamID id, std::string_view data, bool fin) override {
-        if (!(id & 2)) connection.write(id, data, fin);
-    }
-};
-
-class QuicServer {
+class QuicServer : public peer::QuicServer {
 public:
     struct Settings {
-        bool retry = false; // makes every client prove its address first
-        ServerSslOptions tls;
+        bool retry = false;
+        ServerSslOptions tls{};
         std::string address = "127.0.0.1";
         std::uint16_t port = 0; // any free one
     };
-    explicit QuicServer(std::shared_ptr<Service> service) : QuicServer(std::move(service), Settings{}) {}
-    QuicServer(std::shared_ptr<Service> service, Settings settings);
-    ~QuicServer();
-
-    const sockaddr_in& address() const { return address_; }
-    int connectionCount() const { return connectionCount_; }
-
-private:
-    void serve(const platform::Context&);
-    void serveConnection(ServerConnection&);
-
-    const std::shared_ptr<Service> service_;
-    SslContextPointer context_;
-    platform::Descriptor socket_;
-    SslPointer listener_;
-    sockaddr_in address_{};
-    std::atomic<int> connectionCount_ = 0;
-    platform::Task<> thread_;
+    explicit QuicServer(std::shared_ptr<peer::QuicService> service) : QuicServer(std::move(service), Settings{}) {}
+    QuicServer(std::shared_ptr<peer::QuicService> service, const Settings& settings)
+        : peer::QuicServer(std::move(service), newServerContext(OSSL_QUIC_server_method(), settings.tls),
+                           {.retry = settings.retry, .address = settings.address, .port = settings.port}) {}
 };
+using Echo = peer::QuicEcho;
 
 } // namespace engine::quic

@@ -28,15 +28,11 @@ int selectProtocol(SSL*, const unsigned char** chosen, unsigned char* length, co
 
 } // namespace
 
-SslContextPointer newServerContext(const SSL_METHOD* method, const ServerSslOptions& options) {
+peer::SslContextPointer newServerContext(const SSL_METHOD* method, const ServerSslOptions& options) {
     static const std::string protocols[] = {"", "h3"};
-    SslContextPointer context(SSL_CTX_new(method));
-    SSL_CTX_set_mode(context.get(), SSL_MODE_NO_AUTO_CHAIN);
+    peer::SslContextPointer context(SSL_CTX_new(method));
     SSL_CTX_set1_groups_list(context.get(), options.groups.c_str());
-    SSL_CTX_use_certificate(context.get(), identity().tls.certificate.get());
-    SSL_CTX_use_PrivateKey(context.get(), identity().tls.key.get());
-    for (const peer::Identity& further : identity().furtherCertificates)
-        SSL_CTX_add1_chain_cert(context.get(), further.certificate.get());
+    identity().useIn(context.get());
     const std::string& protocol = protocols[options.applicationProtocol == "h3"];
     SSL_CTX_set_alpn_select_cb(context.get(), selectProtocol, const_cast<std::string*>(&protocol));
     return context;

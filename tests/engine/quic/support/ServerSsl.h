@@ -3,6 +3,7 @@
 
 #include "engine/quic/crypto/TlsEngine.h"
 #include "peer/ServerIdentity.h"
+#include "peer/quic/QuicServer.h"
 
 namespace engine::quic {
 
@@ -13,13 +14,8 @@ struct ServerSslOptions {
     std::string applicationProtocol = "h3"; // "" selects none
 };
 
-struct SslContextDeleter {
-    void operator()(SSL_CTX* context) const { SSL_CTX_free(context); }
-};
-using SslContextPointer = std::unique_ptr<SSL_CTX, SslContextDeleter>;
-
 /// A server that proves to be `testHostname`, with the certificates for signed responses behind its own.
-SslContextPointer newServerContext(const SSL_METHOD* method, const ServerSslOptions& options = {});
+peer::SslContextPointer newServerContext(const SSL_METHOD* method, const ServerSslOptions& options = {});
 SslPointer newServerSsl(const ServerSslOptions& options = {});
 
 /// What a client needs to accept it.

@@ -206,7 +206,6 @@ TEST(TunnelCapacityTest, LeavesRoomForWhatADatagramAdds) {
 
 TEST_F(SessionTest, NamesEveryTransportThatFailed) {
     options.Dynamic.Transport = TransportType::tcp443;
-    options.Dynamic.ServerTimeout = 1; // nothing answers on the QUIC port
     spoil([](peer::Faults& f) { f.status = 503; });
     auto failed = session.Open(Context(), options);
     ASSERT_FALSE(failed);
@@ -214,12 +213,29 @@ TEST_F(SessionTest, NamesEveryTransportThatFailed) {
     std::istringstream text(failed.error().text());
     for (std::string line; std::getline(text, line);) lines.push_back(line);
     EXPECT_THAT(lines, ElementsAre("TCP 443: connect: unexpected status code 503",
-                                   "TCP 17000: connect: unexpected status code 503", StartsWith("QUIC 443: ")));
+                                   "TCP 17000: connect: unexpected status code 503",
+                                   "QUIC 443: connect: unexpected status code 503"));
     EXPECT_FALSE(session.Started());
 
     options.Dynamic.Transport = TransportType::any;
     options.Dynamic.EnableControlTransportFallback = false;
     EXPECT_EQ(session.Open(Context(), options).error().text(), "TCP 17000: connect: unexpected status code 503");
+}
+
+TEST_F(SessionTest, FallsBackToQUICWhenTCPIsBlocked) {
+    for (TransportType blocked : {TransportType::tcp17000, TransportType::tcp443})
+        ASSERT_TRUE(server->listen(blocked, false));
+    auto key = session.Open(Context(), options);
+    ASSERT_TRUE(key) << key.error().text();
+    EXPECT_EQ(session.AvailableTransport(), TransportType::quic443);
+    EXPECT_TRUE(session.Reconnect(Context()));
+    key = session.Rekey(Context());
+    ASSERT_TRUE(key) << key.error().text();
+    EXPECT_EQ(server->sessions.all().at(0).key, *key);
+    session.Disconnect();
+    auto goodbye = server->requests.waitFor("/disconnect", Context().withTimeout(10s));
+    ASSERT_TRUE(goodbye);
+    EXPECT_EQ(goodbye->protocol, "HTTP/3");
 }
 
 TEST_F(SessionTest, CancellingEndsAnOpenAtOnce) {

@@ -1,15 +1,15 @@
-#include "engine/quic/support/Http3Service.h"
+#include "peer/quic/Http3Service.h"
 
 #include <nghttp3/nghttp3.h>
 
-namespace engine::quic {
+namespace peer {
 
 namespace http = platform::http;
 
 /// One connection of a client.
 class Http3Service::Session {
 public:
-    Session(ServerConnection& connection, const Handler& handler) : connection_(connection), handler_(handler) {
+    Session(QuicConnection& connection, const Handler& handler) : connection_(connection), handler_(handler) {
         nghttp3_callbacks callbacks{};
         callbacks.recv_header = recvHeader;
         callbacks.recv_data = recvData;
@@ -77,10 +77,12 @@ private:
 
     void answer(StreamID id) {
         Exchange& exchange = exchanges_[id];
-        Answer answer = handler_(exchange.request);
-        if (answer.goAway) nghttp3_conn_shutdown(http_);
-        if (answer.resetCode) return connection_.reset(id, *answer.resetCode);
-        exchange.response = std::move(answer.response);
+        std::optional<Answer> answer = handler_(connection_, exchange.request);
+        if (!answer) return;
+        if (answer->goAway) nghttp3_conn_shutdown(http_);
+        if (answer->resetCode) return connection_.reset(id, *answer->resetCode);
+        exchange.response = std::move(answer->response);
+        if (answer->cut) exchange.response.body.resize(exchange.response.body.size() / 2);
 
         std::vector<http::Headers::Field> fields{{":status", std::to_string(exchange.response.status)}};
         for (const auto& [name, value] : exchange.response.headers)
@@ -131,18 +133,18 @@ private:
         }
     }
 
-    ServerConnection& connection_;
+    QuicConnection& connection_;
     const Handler& handler_;
     nghttp3_conn* http_ = nullptr;
     std::map<StreamID, Exchange> exchanges_;
 };
 
-void Http3Service::connected(ServerConnection& connection) {
+void Http3Service::connected(QuicConnection& connection) {
     connection.session = std::make_shared<Session>(connection, handler_);
 }
 
-void Http3Service::received(ServerConnection& connection, StreamID id, std::string_view data, bool fin) {
+void Http3Service::received(QuicConnection& connection, StreamID id, std::string_view data, bool fin) {
     std::static_pointer_cast<Session>(connection.session)->received(id, data, fin);
 }
 
-} // namespace engine::quic
+} // namespace peer

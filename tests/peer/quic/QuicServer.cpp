@@ -1,4 +1,4 @@
-#include "engine/quic/support/QuicServer.h"
+#include "peer/quic/QuicServer.h"
 
 #include "platform/Dial.h"
 
@@ -9,11 +9,11 @@
 #include <stdexcept>
 #include <sys/socket.h>
 
-namespace engine::quic {
+namespace peer {
 
 // MARK: a connection
 
-StreamID ServerConnection::openUniStream() {
+StreamID QuicConnection::openUniStream() {
     SslPointer stream(SSL_new_stream(ssl_.get(), SSL_STREAM_FLAG_UNI | SSL_STREAM_FLAG_NO_BLOCK));
     if (!stream) return -1;
     const auto id = static_cast<StreamID>(SSL_get_stream_id(stream.get()));
@@ -21,14 +21,14 @@ StreamID ServerConnection::openUniStream() {
     return id;
 }
 
-void ServerConnection::write(StreamID id, std::string_view data, bool fin) {
+void QuicConnection::write(StreamID id, std::string_view data, bool fin) {
     Stream& stream = streams_.at(id);
     stream.unsent += data;
     stream.fin = fin;
     flush(stream);
 }
 
-void ServerConnection::flush(Stream& stream) {
+void QuicConnection::flush(Stream& stream) {
     while (!stream.unsent.empty()) {
         std::size_t written = 0;
         if (SSL_write_ex(stream.ssl.get(), stream.unsent.data(), stream.unsent.size(), &written) != 1) return;
@@ -37,17 +37,22 @@ void ServerConnection::flush(Stream& stream) {
     if (std::exchange(stream.fin, false)) SSL_stream_conclude(stream.ssl.get(), 0);
 }
 
-void ServerConnection::reset(StreamID id, std::uint64_t code) {
+void QuicConnection::reset(StreamID id, std::uint64_t code) {
     const SSL_STREAM_RESET_ARGS arguments{code};
     SSL_stream_reset(streams_.at(id).ssl.get(), &arguments, sizeof arguments);
 }
 
-void ServerConnection::close(std::uint64_t code, std::string reason) { closing_ = {code, std::move(reason)}; }
+void QuicConnection::close(std::uint64_t code, std::string reason) { closing_ = {code, std::move(reason)}; }
+
+std::string QuicConnection::serverName() const {
+    const char* name = SSL_get_servername(ssl_.get(), TLSEXT_NAMETYPE_host_name);
+    return name ? name : "";
+}
 
 // MARK: the server
 
-QuicServer::QuicServer(std::shared_ptr<Service> service, Settings settings)
-    : service_(std::move(service)), context_(newServerContext(OSSL_QUIC_server_method(), settings.tls)),
+QuicServer::QuicServer(std::shared_ptr<QuicService> service, SslContextPointer tls, const Settings& settings)
+    : service_(std::move(service)), context_(std::move(tls)),
       socket_(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
     address_ = {.sin_family = AF_INET,
                 .sin_port = htons(settings.port),
@@ -66,13 +71,13 @@ QuicServer::QuicServer(std::shared_ptr<Service> service, Settings settings)
 QuicServer::~QuicServer() = default;
 
 void QuicServer::serve(const platform::Context& context) {
-    std::list<std::unique_ptr<ServerConnection>> connections;
+    std::list<std::unique_ptr<QuicConnection>> connections;
     while (!context.done()) {
         SSL_handle_events(listener_.get());
         while (SSL* accepted = SSL_accept_connection(listener_.get(), SSL_ACCEPT_CONNECTION_NO_BLOCK)) {
             SSL_set_default_stream_mode(accepted, SSL_DEFAULT_STREAM_MODE_NONE);
             SSL_set_incoming_stream_policy(accepted, SSL_INCOMING_STREAM_POLICY_ACCEPT, 0);
-            connections.emplace_back(new ServerConnection(SslPointer(accepted)));
+            connections.emplace_back(new QuicConnection(SslPointer(accepted)));
         }
         timeval timeout{1, 0};
         auto wakeWithin = [&](SSL* ssl) {
@@ -95,7 +100,7 @@ void QuicServer::serve(const platform::Context& context) {
     }
 }
 
-void QuicServer::serveConnection(ServerConnection& connection) {
+void QuicServer::serveConnection(QuicConnection& connection) {
     SSL* ssl = connection.ssl_.get();
     SSL_handle_events(ssl);
     if (connection.closing_) {
@@ -107,7 +112,7 @@ void QuicServer::serveConnection(ServerConnection& connection) {
     if (!std::exchange(connection.announced_, true)) service_->connected(connection);
     while (SSL* accepted = SSL_accept_stream(ssl, SSL_ACCEPT_STREAM_NO_BLOCK)) {
         const auto id = static_cast<StreamID>(SSL_get_stream_id(accepted));
-        connection.streams_.emplace(id, ServerConnection::Stream{.ssl = SslPointer(accepted)});
+        connection.streams_.emplace(id, QuicConnection::Stream{.ssl = SslPointer(accepted)});
     }
     for (auto& [id, stream] : connection.streams_) {
         std::array<char, 16384> buffer;
@@ -124,4 +129,4 @@ void QuicServer::serveConnection(ServerConnection& connection) {
     SSL_handle_events(ssl);
 }
 
-} // namespace engine::quic
+} // namespace peer
