@@ -98,12 +98,8 @@ public:
     void preferredAddress(std::uint64_t id, const std::optional<PreferredAddress>& value, const Rule& rule) {
         if (!value) return;
         Bytes content;
-        auto endpoint = [&](auto endpoint) {
-            append(content, endpoint.address);
-            appendBigEndian(content, endpoint.port, 2);
-        };
-        endpoint(value->IPv4.value_or(PreferredAddress::Endpoint<4>{}));
-        endpoint(value->IPv6.value_or(PreferredAddress::Endpoint<16>{}));
+        appendEndpoint(content, value->IPv4);
+        appendEndpoint(content, value->IPv6);
         content.push_back(static_cast<std::uint8_t>(value->ConnectionID.Len()));
         append(content, value->ConnectionID.Bytes());
         append(content, value->StatelessResetToken);
@@ -117,6 +113,14 @@ public:
     }
 
 private:
+    /// Zeros for none.
+    template <std::size_t N>
+    static void appendEndpoint(Bytes& content, const std::optional<Endpoint<N>>& endpoint) {
+        const auto written = endpoint.value_or(Endpoint<N>{});
+        append(content, written.address);
+        appendBigEndian(content, written.port, 2);
+    }
+
     bool begin(std::uint64_t id, const Rule& rule) {
         if (!rule.written || (ticket && !rule.inTicket) || (rule.serverOnly && sender_ != Perspective::Server))
             return false;
@@ -175,15 +179,8 @@ public:
         if (!isFor(id, rule)) return;
         Reader reader(rest_);
         PreferredAddress& preferred = value.emplace();
-        auto endpoint = [&](auto& target) {
-            typename std::remove_reference_t<decltype(target)>::value_type read;
-            ByteView address = reader.bytes(read.address.size());
-            std::copy(address.begin(), address.end(), read.address.begin());
-            read.port = static_cast<std::uint16_t>(reader.integer(2));
-            if (read.port != 0 && read.address != decltype(read.address){}) target = read;
-        };
-        endpoint(preferred.IPv4);
-        endpoint(preferred.IPv6);
+        readEndpoint(reader, preferred.IPv4);
+        readEndpoint(reader, preferred.IPv6);
         std::size_t idLength = reader.byte();
         if (!reader.error() && (idLength == 0 || idLength > maxConnectionIDLen))
             return refuse(fmt::format("invalid connection ID length: {}", idLength));
@@ -198,6 +195,16 @@ public:
     }
 
 private:
+    /// An address or port of zero stands for none.
+    template <std::size_t N>
+    static void readEndpoint(Reader& reader, std::optional<Endpoint<N>>& target) {
+        Endpoint<N> read;
+        const ByteView address = reader.bytes(N);
+        std::copy(address.begin(), address.end(), read.address.begin());
+        read.port = static_cast<std::uint16_t>(reader.integer(2));
+        if (read.port != 0 && read.address != decltype(read.address){}) target = read;
+    }
+
     void refuse(std::string text) { result = fail(std::move(text)); }
 
     bool isFor(std::uint64_t id, const Rule& rule) {

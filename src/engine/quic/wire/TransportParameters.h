@@ -5,14 +5,16 @@
 
 namespace engine::quic {
 
+/// An IP address of N bytes with its port.
+template <std::size_t N>
+struct Endpoint {
+    std::array<std::uint8_t, N> address{};
+    std::uint16_t port = 0;
+    friend bool operator==(const Endpoint&, const Endpoint&) = default;
+};
+
 /// Another address of a server, which this client reads and does not use.
 struct PreferredAddress {
-    template <std::size_t N>
-    struct Endpoint {
-        std::array<std::uint8_t, N> address{};
-        std::uint16_t port = 0;
-        friend bool operator==(const Endpoint&, const Endpoint&) = default;
-    };
     std::optional<Endpoint<4>> IPv4;
     std::optional<Endpoint<16>> IPv6;
     quic::ConnectionID ConnectionID;

@@ -73,6 +73,7 @@ std::optional<ScriptedServer::ReceivedPacket> ScriptedServer::open(const Header*
     }
     LongHeaderOpener* opener = space(opened.level).opener.get();
     if (header ? !opener : !has1RTTOpener_) return std::nullopt;
+    if (!header && !std::ranges::equal(packet.subspan(1, numberStart - 1), connID.Bytes())) return std::nullopt;
     auto unmask = [&](auto& keys) {
         const Bytes hidden(packet.begin() + std::ptrdiff_t(numberStart),
                            packet.begin() + std::ptrdiff_t(numberStart) + 4);
@@ -122,15 +123,18 @@ AckFrame ScriptedServer::ack(EncryptionLevel level) const {
 }
 
 Bytes ScriptedServer::packet(EncryptionLevel level, const std::vector<Frame>& frames, const PacketOptions& options) {
-    Space& from = space(level);
-    const PacketNumber number = options.number.value_or(from.next);
-    from.next = std::max(from.next, number + 1);
     Bytes payload;
     for (const Frame& frame : frames) {
         if (auto* ack = std::get_if<AckFrame>(&frame); ack && ack->AckRanges.empty()) continue;
         if (auto written = Append(payload, frame); !written) throw std::runtime_error(written.error().text());
     }
-    if (!frames.empty()) payload.resize(std::max<std::size_t>(payload.size(), 4));
+    return packetOf(level, std::move(payload), options);
+}
+
+Bytes ScriptedServer::packetOf(EncryptionLevel level, Bytes payload, const PacketOptions& options) {
+    Space& from = space(level);
+    const PacketNumber number = options.number.value_or(from.next);
+    from.next = std::max(from.next, number + 1);
 
     Bytes packet;
     Sealer* sealer = from.sealer.get();

@@ -40,6 +40,7 @@ public:
     };
     Bytes packet(EncryptionLevel level, const std::vector<Frame>& frames, const PacketOptions& options);
     Bytes packet(EncryptionLevel level, const std::vector<Frame>& frames) { return packet(level, frames, {}); }
+    Bytes packetOf(EncryptionLevel level, Bytes payload, const PacketOptions& options);
     /// Acknowledges all that came at this level; left out of a packet when nothing did.
     AckFrame ack(EncryptionLevel level) const;
 
