@@ -10,6 +10,7 @@ using platform::Bytes;
 struct MessageHandlerTest : TunnelFixture {
     /// The reply's text; "none" when there was an answer without content.
     std::string send(const std::string& message) {
+        clock.advance(10s); // the earlier command has taken effect
         platform::Promise<std::string> answer(clock);
         messageHandler->handleAppMessage(Bytes(message.begin(), message.end()),
                                          [answer](const std::optional<Bytes>& reply) {
