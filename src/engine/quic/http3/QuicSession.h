@@ -2,14 +2,14 @@
 // A QUIC connection at work, as the HTTP/3 transport uses it: quic::Conn, or a script in tests. Safe from any
 // thread.
 
+#include "engine/quic/conn/Config.h"
 #include "engine/quic/streams/StreamConnection.h"
 #include "platform/Context.h"
-
-namespace engine::quic {
-class Conn;
-}
+#include "platform/http/Transport.h"
 
 namespace engine::http3 {
+
+using platform::Result;
 
 class QuicSession {
 public:
@@ -25,6 +25,9 @@ public:
     virtual void CloseWithError(quic::ApplicationErrorCode code, const std::string& reason) = 0;
 };
 
-std::shared_ptr<QuicSession> sessionOver(std::shared_ptr<quic::Conn> conn);
+/// Connects to "host:port" over an IPv4 socket of its own, which `control` sees before it binds.
+Result<std::shared_ptr<QuicSession>> dialQuic(const platform::Context& context, const std::string& authority,
+                                              const platform::http::TlsSettings& tls, const quic::Config& config,
+                                              const platform::http::SocketControl& control = {});
 
 } // namespace engine::http3

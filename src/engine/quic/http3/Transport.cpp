@@ -63,6 +63,11 @@ Result<> Transport::init() {
     if (config.Versions.empty()) config.Versions = {quic::supportedVersions.front()};
     if (config.Versions.size() != 1) return fail("can only use a single QUIC version for dialing a HTTP/3 connection");
     if (config.MaxIncomingStreams == 0) config.MaxIncomingStreams = -1; // servers have no use for them
+    if (!settings_.Dial) {
+        settings_.Dial = [](auto& context, auto& authority, auto& tls, auto& dialled) {
+            return dialQuic(context, authority, tls, dialled);
+        };
+    }
     return {};
 }
 

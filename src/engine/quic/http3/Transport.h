@@ -18,6 +18,7 @@ public:
         platform::http::TlsSettings TLSClientConfig; // "h3" is the only protocol that will be offered
         /// Without one, connections are kept alive.
         std::optional<quic::Config> QUICConfig;
+        /// Without one, a connection has a socket that nobody else sees.
         http3::Transport::Dial Dial;
         std::map<std::uint64_t, std::uint64_t> AdditionalSettings; // sent on every connection
         std::size_t MaxResponseHeaderBytes = 10 << 20;
