@@ -1,7 +1,8 @@
 #include "platform/Context.h"
 
+#include "platform/Descriptor.h"
+
 #include <sys/eventfd.h>
-#include <unistd.h>
 
 namespace platform {
 
@@ -10,9 +11,6 @@ const Error ErrDeadlineExceeded{"context deadline exceeded"};
 
 struct Context::State {
     State(Clock& clock, Instant deadline) : clock(clock), deadline(deadline) {}
-    ~State() {
-        if (descriptor >= 0) ::close(descriptor);
-    }
 
     Clock& clock;
     const Instant deadline;
@@ -20,7 +18,7 @@ struct Context::State {
 
     std::mutex mutex;
     std::optional<Error> cause;
-    int descriptor = -1;
+    Descriptor descriptor;
 
     // Follows the parent and any other token; released first, so that no callback runs on a dead state.
     std::shared_ptr<State> parent;
@@ -31,7 +29,7 @@ struct Context::State {
             std::lock_guard guard(mutex);
             if (cause) return;
             cause = why;
-            if (descriptor >= 0) ::eventfd_write(descriptor, 1);
+            if (descriptor) ::eventfd_write(descriptor.get(), 1);
         }
         stop.request_stop();
     }
@@ -81,8 +79,9 @@ bool Context::sleep(Duration duration) const {
 
 int Context::descriptor() const {
     std::lock_guard guard(state_->mutex);
-    if (state_->descriptor < 0) state_->descriptor = ::eventfd(state_->cause ? 1 : 0, EFD_CLOEXEC | EFD_NONBLOCK);
-    return state_->descriptor;
+    if (!state_->descriptor)
+        state_->descriptor = Descriptor(::eventfd(state_->cause ? 1 : 0, EFD_CLOEXEC | EFD_NONBLOCK));
+    return state_->descriptor.get();
 }
 
 } // namespace platform
