@@ -1,46 +1,18 @@
 #include "platform/host/DnsCache.h"
 
 #include "platform/Descriptor.h"
+#include "platform/host/SystemResolver.h"
 
 #include <cerrno>
 #include <cstdint>
 #include <cstring>
-#include <memory>
 #include <sys/socket.h>
 #include <sys/time.h>
 #include <sys/un.h>
-#include <systemd/sd-bus.h>
 
 namespace platform::host {
 
 namespace {
-
-constexpr std::uint64_t busTimeout = 2'000'000; // µs
-
-struct Freed {
-    void operator()(sd_bus* bus) const { sd_bus_flush_close_unref(bus); }
-    void operator()(sd_bus_message* message) const { sd_bus_message_unref(message); }
-};
-
-Result<> flushSystemResolver() {
-    sd_bus* opened = nullptr;
-    if (sd_bus_open_system(&opened) < 0) return {};
-    std::unique_ptr<sd_bus, Freed> bus(opened);
-    sd_bus_message* made = nullptr;
-    int status =
-        sd_bus_message_new_method_call(bus.get(), &made, "org.freedesktop.resolve1", "/org/freedesktop/resolve1",
-                                       "org.freedesktop.resolve1.Manager", "FlushCaches");
-    if (status < 0) return fail("flush the system resolver's cache", posixError(-status));
-    std::unique_ptr<sd_bus_message, Freed> call(made);
-    sd_bus_message_set_auto_start(call.get(), 0);
-    sd_bus_error error = SD_BUS_ERROR_NULL;
-    status = sd_bus_call(bus.get(), call.get(), busTimeout, &error, nullptr);
-    const bool isRunning = !sd_bus_error_has_name(&error, SD_BUS_ERROR_SERVICE_UNKNOWN) &&
-                           !sd_bus_error_has_name(&error, SD_BUS_ERROR_NAME_HAS_NO_OWNER);
-    sd_bus_error_free(&error);
-    if (status < 0 && isRunning) return fail("flush the system resolver's cache", posixError(-status));
-    return {};
-}
 
 Result<> flushNameService() {
     sockaddr_un address{AF_UNIX, "/run/nscd/socket"};
@@ -67,7 +39,7 @@ Result<> flushNameService() {
 } // namespace
 
 Result<> flushDnsCaches() {
-    auto resolver = flushSystemResolver(), nameService = flushNameService();
+    auto resolver = SystemResolver::flushCache(), nameService = flushNameService();
     return resolver ? nameService : resolver;
 }
 

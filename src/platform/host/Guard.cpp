@@ -5,7 +5,6 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
-#include <cstdlib>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/prctl.h>
@@ -17,19 +16,18 @@ using namespace std::chrono_literals;
 namespace {
 
 // The guard of a tunnel that has just ended may still be at work.
-constexpr auto longestUndo = 5s;
+constexpr auto longestUndo = 3s;
 
 Result<Descriptor> lock(const std::filesystem::path& path) {
     Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
     if (!file) return fail(lastPosixError("open " + path.string()));
     const Instant deadline = Clock::system().after(longestUndo);
     while (::flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
-        char text[16] = {};
-        const ssize_t size = ::pread(file.get(), text, sizeof text - 1, 0);
-        const pid_t owner = size > 0 ? std::atoi(text) : 0;
-        const bool isRunning = owner > 0 && (::kill(owner, 0) == 0 || errno == EPERM);
-        if (isRunning || Clock::system().now() > deadline)
-            return fail("a tunnel is up already: process " + std::to_string(owner) + " (tellun-tunnel stop ends it)");
+        if (Clock::system().now() > deadline) {
+            char owner[16] = {};
+            if (::pread(file.get(), owner, sizeof owner - 1, 0) < 0) return fail(lastPosixError("read lock"));
+            return fail("a tunnel is up already: process " + std::string(owner) + " (tellun-tunnel stop ends it)");
+        }
         Clock::system().sleepFor(20ms);
     }
     const std::string self = std::to_string(::getpid());

@@ -1,5 +1,7 @@
 #include "platform/host/MachineSettings.h"
 
+#include "platform/host/SystemResolver.h"
+
 #include <array>
 #include <linux/rtnetlink.h>
 #include <poll.h>
@@ -68,15 +70,21 @@ void MachineSettings::set(std::optional<tunnel::NetworkSettings> settings,
 Result<> MachineSettings::apply(const std::optional<tunnel::NetworkSettings>& next) {
     if (!next) {
         current_.reset();
-        return firstFailure({resolver_.restore(), network_.clear(), sourceCheck_.restore()});
+        return firstFailure({resolver_.restore(), SystemResolver::use(network_.device(), std::nullopt),
+                             network_.clear(), sourceCheck_.restore()});
     }
     if (auto loosened = sourceCheck_.loosen(); !loosened) return loosened;
     if (auto routed = network_.apply(*next); !routed) return routed;
-    if (auto named = resolver_.use(next->dns); !named) {
+    auto nameServers = [this](const std::optional<tunnel::DnsSettings>& settings) {
+        auto named = resolver_.use(settings);
+        return named ? SystemResolver::use(network_.device(), settings) : named;
+    };
+    if (auto named = nameServers(next->dns); !named) {
         if (current_) {
             network_.apply(*current_);
-            resolver_.use(current_->dns);
+            nameServers(current_->dns);
         } else {
+            resolver_.restore();
             network_.clear();
         }
         return named;

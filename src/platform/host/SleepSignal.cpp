@@ -58,7 +58,9 @@ void SleepSignal::process() {
 
 void SleepSignal::changed(bool isGoingToSleep) {
     if (isGoingToSleep) {
-        goingToSleep_([delay = std::exchange(delay_, nullptr)]() mutable { delay.reset(); });
+        goingToSleep_([delay = std::exchange(delay_, nullptr)] {
+            if (delay) delay->reset();
+        });
     } else {
         delaySleep();
         awake_();

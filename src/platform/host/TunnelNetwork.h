@@ -15,6 +15,9 @@ public:
     /// Brings the device up, without addresses and routes.
     static Result<TunnelNetwork> open(const std::string& device);
 
+    /// The interface's index.
+    int device() const { return device_; }
+
     /// A failure leaves the earlier settings in force.
     Result<> apply(const tunnel::NetworkSettings&);
     Result<> clear();
