@@ -19,7 +19,8 @@ const platform::Error shuttingDown{"connection in graceful shutdown"};
 } // namespace
 
 ClientConn::ClientConn(quic::StreamConnection& connection, Settings settings)
-    : connection_(connection), requestSettings_(settings.Requests), logger_(settings.Logger) {
+    : connection_(connection), requestSettings_(settings.Requests), enableDatagrams_(settings.EnableDatagrams),
+      logger_(settings.Logger) {
     openControlStream(settings);
 }
 
@@ -32,6 +33,7 @@ void ClientConn::openControlStream(const Settings& settings) {
     quic::quicvarint::Append(data, type::control);
     Append(data,
            SettingsFrame{.MaxFieldSectionSize = static_cast<std::int64_t>(requestSettings_.MaxResponseHeaderBytes),
+                         .Datagram = settings.EnableDatagrams,
                          .Other = settings.AdditionalSettings});
     Result<quic::StreamPointer> stream = connection_.Streams().OpenStream(quic::StreamType::Uni);
     Result<> written = stream ? (*stream)->send->Write(data) : fail(stream.error());
@@ -123,6 +125,7 @@ void ClientConn::Process() {
         peerStreams_.push_back({.stream = std::move(stream)});
     }
     peerStreams_.remove_if([this](PeerStream& peer) { return !process(peer); });
+    if (receivesDatagrams_) receiveDatagrams();
     for (const ExchangePointer& exchange : exchanges_) advance(exchange);
     forgetFinished();
 }
@@ -181,7 +184,7 @@ bool ClientConn::handleControlStream(PeerStream& peer, ByteView data) {
         }
         if (!*frame) return true;
         if (const auto* settings = std::get_if<SettingsFrame>(&**frame); settings && !serverSettings_) {
-            serverSettings_ = *settings;
+            if (!handleSettings(*settings)) return false;
             continue;
         }
         if (!serverSettings_) return stop(ErrCode::H3_MISSING_SETTINGS);
@@ -191,12 +194,62 @@ bool ClientConn::handleControlStream(PeerStream& peer, ByteView data) {
     }
 }
 
+bool ClientConn::handleSettings(const SettingsFrame& settings) {
+    serverSettings_ = settings;
+    if (settings.Datagram && enableDatagrams_ && !connection_.PeerTakesDatagrams()) {
+        return stop(ErrCode::H3_SETTINGS_ERROR, "missing QUIC Datagram support");
+    }
+    receivesDatagrams_ = settings.Datagram;
+    return true;
+}
+
 bool ClientConn::handleGoAway(quic::StreamID id) {
     bool isRequestStream = id % 4 == 0;
     if (!isRequestStream || (maxStreamID_ >= 0 && id > maxStreamID_)) return stop(ErrCode::H3_ID_ERROR);
     maxStreamID_ = id;
     closeWhenDrained();
     return true;
+}
+
+// MARK: datagrams
+
+Result<> ClientConn::SendDatagram(const Exchange& exchange, ByteView payload) {
+    if (exchange.request_.StreamID() < 0) return fail("datagram before its request");
+    Bytes datagram;
+    quic::quicvarint::Append(datagram, static_cast<std::uint64_t>(exchange.request_.StreamID() / 4));
+    quic::append(datagram, payload);
+    return connection_.SendDatagram(datagram);
+}
+
+void ClientConn::receiveDatagrams() {
+    for (;;) {
+        Result<std::optional<Bytes>> datagram = connection_.ReceiveDatagram();
+        if (datagram && !*datagram) return;
+        Result<> handled = datagram ? handleDatagram(**datagram) : fail(datagram.error());
+        if (handled) continue;
+        logger_.Debugf("receiving datagrams failed error={}", handled.error().text());
+        receivesDatagrams_ = false;
+        return;
+    }
+}
+
+Result<> ClientConn::handleDatagram(const Bytes& datagram) {
+    constexpr std::uint64_t maxQuarterStreamID = (std::uint64_t{1} << 60) - 1;
+    constexpr std::size_t maxQueuedDatagrams = 32;
+
+    auto quarterStreamID = quic::quicvarint::Parse(datagram);
+    if (!quarterStreamID || quarterStreamID->value > maxQuarterStreamID) {
+        close(ErrCode::H3_DATAGRAM_ERROR);
+        if (quarterStreamID) return fail("invalid quarter stream id");
+        return fail("could not read quarter stream id", quarterStreamID.error());
+    }
+    for (const ExchangePointer& exchange : exchanges_) {
+        if (exchange->request_.StreamID() != static_cast<quic::StreamID>(quarterStreamID->value * 4)) continue;
+        auto payload = datagram.begin() + static_cast<std::ptrdiff_t>(quarterStreamID->length);
+        if (exchange->datagrams_.size() < maxQueuedDatagrams)
+            exchange->datagrams_.emplace_back(payload, datagram.end());
+    }
+    return {}; // those of requests that are over are dropped
 }
 
 } // namespace engine::http3

@@ -6,6 +6,7 @@
 #include "engine/quic/http3/RequestStream.h"
 #include "engine/quic/wire/Logger.h"
 
+#include <deque>
 #include <list>
 #include <set>
 
@@ -17,7 +18,8 @@ struct ConnUnusable {};
 class ClientConn final : public quic::Application {
 public:
     struct Settings {
-        std::map<std::uint64_t, std::uint64_t> AdditionalSettings; // sent along with our own
+        bool EnableDatagrams = false;
+        std::map<std::uint64_t, std::uint64_t> AdditionalSettings{}; // sent along with our own
         RequestStream::Settings Requests;
         quic::Logger Logger{};
     };
@@ -29,6 +31,8 @@ public:
     public:
         /// The whole response or an error; nothing while the exchange goes on.
         const std::optional<Result<Response>>& Outcome() const { return request_.Outcome; }
+        /// What has arrived beside the response (RFC 9297), the oldest first; further ones are dropped.
+        const std::deque<Bytes>& Datagrams() const { return datagrams_; }
 
     private:
         friend ClientConn;
@@ -44,6 +48,7 @@ public:
         Stage stage_ = Stage::Waiting;
         std::uint64_t ticket_ = 0; // of the stream that is being opened
         std::optional<Result<quic::StreamPointer>> opened_;
+        std::deque<Bytes> datagrams_;
     };
     using ExchangePointer = std::shared_ptr<Exchange>;
 
@@ -52,6 +57,9 @@ public:
     Result<ExchangePointer> Begin(const Request& request, const RequestExtras& extras = {});
     /// Ends an exchange that nobody waits for any more; does nothing once it's over.
     void Cancel(const ExchangePointer& exchange);
+
+    /// Sends a datagram that belongs to a request under way.
+    Result<> SendDatagram(const Exchange& exchange, ByteView payload);
 
     void Process() override;
 
@@ -82,9 +90,14 @@ private:
     bool handleControlStream(PeerStream& peer, ByteView data);
     bool handleGoAway(quic::StreamID id);
     bool stop(ErrCode code, const std::string& reason = "");
+    bool handleSettings(const SettingsFrame& settings);
+
+    void receiveDatagrams();
+    Result<> handleDatagram(const Bytes& datagram);
 
     quic::StreamConnection& connection_;
     const RequestStream::Settings requestSettings_;
+    const bool enableDatagrams_;
     quic::Logger logger_;
 
     std::list<ExchangePointer> exchanges_;
@@ -94,6 +107,7 @@ private:
     std::list<PeerStream> peerStreams_;
     std::set<std::uint64_t> seenTypes_; // of the server's streams that may exist only once
     std::optional<SettingsFrame> serverSettings_;
+    bool receivesDatagrams_ = false;
 };
 
 } // namespace engine::http3

@@ -27,6 +27,9 @@ public:
     /// Gives up both directions.
     void Cancel(ErrCode code);
 
+    /// -1 before the request is sent.
+    quic::StreamID StreamID() const { return stream_ ? stream_->id : -1; }
+
     /// Set once the exchange is over: the whole response, or the first error.
     std::optional<Result<Response>> Outcome;
 

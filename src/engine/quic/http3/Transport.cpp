@@ -58,8 +58,13 @@ std::string authorityAddr(const std::string& host) {
 Transport::Transport(Settings settings) : settings_(std::move(settings)), initialized_(init()) {}
 
 Result<> Transport::init() {
-    if (!settings_.QUICConfig) settings_.QUICConfig = quic::Config{.KeepAlivePeriod = 10s};
+    if (!settings_.QUICConfig) {
+        settings_.QUICConfig = quic::Config{.KeepAlivePeriod = 10s, .EnableDatagrams = settings_.EnableDatagrams};
+    }
     quic::Config& config = *settings_.QUICConfig;
+    if (settings_.EnableDatagrams && !config.EnableDatagrams) {
+        return fail("HTTP Datagrams enabled, but QUIC Datagrams disabled");
+    }
     if (config.Versions.empty()) config.Versions = {quic::supportedVersions.front()};
     if (config.Versions.size() != 1) return fail("can only use a single QUIC version for dialing a HTTP/3 connection");
     if (config.MaxIncomingStreams == 0) config.MaxIncomingStreams = -1; // servers have no use for them
@@ -178,7 +183,8 @@ Result<> Transport::dial(Client& client, const std::string& authority) const {
     client.session = std::move(*session);
     client.session->with([&](quic::StreamConnection& connection) {
         client.conn = std::make_shared<ClientConn>(
-            connection, ClientConn::Settings{.AdditionalSettings = settings_.AdditionalSettings,
+            connection, ClientConn::Settings{.EnableDatagrams = settings_.EnableDatagrams,
+                                             .AdditionalSettings = settings_.AdditionalSettings,
                                              .Requests = {.MaxResponseHeaderBytes = settings_.MaxResponseHeaderBytes,
                                                           .DisableCompression = settings_.DisableCompression},
                                              .Logger = settings_.Logger});

@@ -20,6 +20,7 @@ public:
         std::optional<quic::Config> QUICConfig;
         /// Without one, a connection has a socket that nobody else sees.
         http3::Transport::Dial Dial;
+        bool EnableDatagrams = false; // HTTP datagrams (RFC 9297), which need those of QUIC
         std::map<std::uint64_t, std::uint64_t> AdditionalSettings; // sent on every connection
         std::size_t MaxResponseHeaderBytes = 10 << 20;
         bool DisableCompression = false;

@@ -19,6 +19,13 @@ public:
     virtual const std::optional<platform::Error>& Error() const = 0;
     /// Marks the connection for closing with an application's code; the first reason counts.
     virtual void CloseWithError(ApplicationErrorCode code, const std::string& reason) = 0;
+
+    /// Does the peer take unreliable datagrams? Known with the handshake.
+    virtual bool PeerTakesDatagrams() const { return false; }
+    /// Fails when datagrams are switched off, here or there, and when this one can't be sent now.
+    virtual Result<> SendDatagram(ByteView) { return fail("datagram support disabled"); }
+    /// The oldest that has arrived; nothing when none waits.
+    virtual Result<std::optional<Bytes>> ReceiveDatagram() { return fail("datagram support disabled"); }
 };
 
 class Application {

@@ -221,6 +221,34 @@ TEST(HTTP3Connection, WaitingAndCancelledRequests) {
     EXPECT_EQ(client.Begin(get("https://a{b}/")).error().text(), "http3: invalid Host header");
 }
 
+TEST(HTTP3Connection, DatagramsBelongToRequests) {
+    FakeConnection connection;
+    ClientConn client(connection, {.EnableDatagrams = true});
+    EXPECT_EQ(connection.sent(2).data, hex("00 04 07 06 80a00000 3301"));
+    (void)client.Begin(get());
+    auto second = *client.Begin(get());
+    EXPECT_TRUE(client.SendDatagram(*second, hex("aabb")));
+    EXPECT_EQ(connection.sentDatagrams, std::deque{hex("01 aabb")});
+
+    connection.arrivedDatagrams = {hex("01 cc"), hex("07 dd")};
+    connection.serverSends(3, hex("00 0402 3301"));
+    client.Process();
+    EXPECT_EQ(second->Datagrams(), std::deque{hex("cc")});
+    connection.arrivedDatagrams.assign(40, hex("01"));
+    client.Process();
+    EXPECT_EQ(second->Datagrams().size(), 32U);
+    connection.arrivedDatagrams = {hex("d000000000000000")}; // 2^60
+    client.Process();
+    EXPECT_EQ(connection.closed, "H3_DATAGRAM_ERROR");
+
+    FakeConnection without;
+    without.peerTakesDatagrams = false;
+    ClientConn other(without, {.EnableDatagrams = true});
+    without.serverSends(3, hex("00 0402 3301"));
+    other.Process();
+    EXPECT_EQ(without.closed, "H3_SETTINGS_ERROR: missing QUIC Datagram support");
+}
+
 TEST(HTTP3Connection, ExtendedConnectNeedsTheServersConsent) {
     for (bool enabled : {false, true}) {
         FakeConnection connection;

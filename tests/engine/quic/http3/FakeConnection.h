@@ -30,6 +30,20 @@ public:
         streams_.CloseWithError(*error_);
     }
 
+    bool PeerTakesDatagrams() const override { return peerTakesDatagrams; }
+    quic::Result<> SendDatagram(quic::ByteView payload) override {
+        sentDatagrams.emplace_back(payload.begin(), payload.end());
+        return {};
+    }
+    quic::Result<std::optional<platform::Bytes>> ReceiveDatagram() override {
+        if (arrivedDatagrams.empty()) return std::nullopt;
+        platform::Bytes oldest = std::move(arrivedDatagrams.front());
+        arrivedDatagrams.pop_front();
+        return oldest;
+    }
+    bool peerTakesDatagrams = true;
+    std::deque<platform::Bytes> sentDatagrams, arrivedDatagrams;
+
     /// What the client has done on a stream until now.
     struct Sent {
         platform::Bytes data;
