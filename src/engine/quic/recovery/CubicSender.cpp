@@ -15,10 +15,18 @@ constexpr double renoBeta = 0.7;
 } // namespace
 
 CubicSender::CubicSender(const RTTStats& rttStats, ConnectionStats& connStats, Growth growth,
-                         ByteCount initialMaxDatagramSize)
+                         ByteCount initialMaxDatagramSize, Recorder* recorder)
     : rttStats_(rttStats), connStats_(connStats), growth_(growth), maxDatagramSize_(initialMaxDatagramSize),
       congestionWindow_(initialWindowPackets * initialMaxDatagramSize),
-      pacer_([this] { return bandwidthEstimate() / 8 * 5 / 4; }) {}
+      pacer_([this] { return bandwidthEstimate() / 8 * 5 / 4; }), recorder_(recorder) {
+    recordState("slow_start");
+}
+
+void CubicSender::recordState(std::string_view state) {
+    if (!recorder_ || state == recordedState_) return;
+    recordedState_ = state;
+    recorder_->RecordEvent(trace::CongestionStateUpdated{state});
+}
 
 std::uint64_t CubicSender::bandwidthEstimate() const {
     Duration rtt = rttStats_.SmoothedRTT() == 0ns ? Duration(1ms) : rttStats_.SmoothedRTT();
@@ -52,9 +60,11 @@ void CubicSender::maybeIncreaseCwnd(ByteCount ackedBytes, ByteCount priorInFligh
     // A window that isn't used up has not been tested, so it must not grow.
     if (!isCwndLimited(priorInFlight)) {
         cubic_.OnApplicationLimited();
+        recordState("application_limited");
         return;
     }
     if (congestionWindow_ >= maxCongestionWindow()) return;
+    recordState(InSlowStart() ? "slow_start" : "congestion_avoidance");
     if (InSlowStart()) {
         congestionWindow_ += maxDatagramSize_;
     } else if (growth_ == Growth::Cubic) {
@@ -87,6 +97,7 @@ void CubicSender::OnCongestionEvent(PacketNumber number, ByteCount lostBytes) {
     slowStartThreshold_ = congestionWindow_;
     largestSentAtLastCutback_ = largestSentPacketNumber_;
     numAckedPackets_ = 0;
+    recordState("recovery");
 }
 
 void CubicSender::SetMaxDatagramSize(ByteCount size) {

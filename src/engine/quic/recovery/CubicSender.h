@@ -7,6 +7,7 @@
 #include "engine/quic/recovery/HybridSlowStart.h"
 #include "engine/quic/recovery/Pacer.h"
 #include "engine/quic/recovery/RTTStats.h"
+#include "engine/quic/wire/Trace.h"
 
 namespace engine::quic {
 
@@ -15,7 +16,8 @@ public:
     enum class Growth { NewReno, Cubic };
 
     /// `rttStats` and `connStats` must outlive the controller.
-    CubicSender(const RTTStats& rttStats, ConnectionStats& connStats, Growth growth, ByteCount initialMaxDatagramSize);
+    CubicSender(const RTTStats& rttStats, ConnectionStats& connStats, Growth growth, ByteCount initialMaxDatagramSize,
+                Recorder* recorder = nullptr);
     CubicSender(const CubicSender&) = delete; // the pacer asks this object for its rate
     CubicSender& operator=(const CubicSender&) = delete;
 
@@ -42,6 +44,7 @@ private:
     ByteCount maxCongestionWindow() const { return 10'000 * maxDatagramSize_; }
     ByteCount minCongestionWindow() const { return 2 * maxDatagramSize_; }
     bool isCwndLimited(ByteCount bytesInFlight) const;
+    void recordState(std::string_view state);
     void maybeIncreaseCwnd(ByteCount ackedBytes, ByteCount priorInFlight, Time eventTime);
 
     const RTTStats& rttStats_;
@@ -60,6 +63,9 @@ private:
     HybridSlowStart hybridSlowStart_;
     Cubic cubic_;
     Pacer pacer_;
+
+    Recorder* const recorder_;
+    std::string_view recordedState_;
 };
 
 } // namespace engine::quic

@@ -8,6 +8,13 @@ namespace {
 constexpr std::int64_t numTestingPackets = 10;
 }
 
+void ECNTracker::setState(State state) {
+    state_ = state;
+    if (!recorder_) return;
+    constexpr std::array<std::string_view, 5> names{"", "testing", "unknown", "capable", "failed"};
+    recorder_->RecordEvent(trace::ECNStateUpdated{names[static_cast<std::size_t>(state)]});
+}
+
 bool ECNTracker::isTestingPacket(PacketNumber number) const {
     return firstTestingPacket_ != noPacketNumber && number >= firstTestingPacket_ &&
            (lastTestingPacket_ == noPacketNumber || number <= lastTestingPacket_);
@@ -19,7 +26,7 @@ bool ECNTracker::sentWithECT0(PacketNumber number) const {
 
 ECN ECNTracker::Mode() {
     switch (state_) {
-    case State::Initial: state_ = State::Testing; [[fallthrough]];
+    case State::Initial: setState(State::Testing); [[fallthrough]];
     case State::Testing:
     case State::Capable: return ECN::ECT0;
     case State::Unknown:
@@ -44,7 +51,7 @@ void ECNTracker::SentPacket(PacketNumber number, ECN ecn) {
     ++numSentTesting_;
     if (firstTestingPacket_ == noPacketNumber) firstTestingPacket_ = number;
     if (numSentECT0_ + numSentECT1_ >= numTestingPackets) {
-        state_ = State::Unknown;
+        setState(State::Unknown);
         lastTestingPacket_ = number;
     }
 }
@@ -61,12 +68,12 @@ void ECNTracker::LostPacket(PacketNumber number) {
 }
 
 void ECNTracker::failIfMangled() {
-    if (numAckedECNCE_ + numLostTesting_ >= numSentECT0_ + numSentECT1_) state_ = State::Failed;
+    if (numAckedECNCE_ + numLostTesting_ >= numSentECT0_ + numSentECT1_) setState(State::Failed);
 }
 
 bool ECNTracker::fail(const char* message) {
     logger_.Debugf("{}", message);
-    state_ = State::Failed;
+    setState(State::Failed);
     return false;
 }
 
@@ -102,7 +109,7 @@ bool ECNTracker::HandleNewlyAcked(std::span<const NumberedPacket> packets, std::
     if ((state_ == State::Testing || state_ == State::Unknown) && (newECT0 > 0 || newECT1 > 0) &&
         std::any_of(packets.begin(), packets.end(), [&](auto& p) { return isTestingPacket(p.Number); })) {
         logger_.Debugf("ECN capability confirmed.");
-        state_ = State::Capable;
+        setState(State::Capable);
     }
     return state_ == State::Capable && newECNCE > 0;
 }

@@ -5,6 +5,7 @@
 
 #include "engine/quic/recovery/Packet.h"
 #include "engine/quic/wire/Logger.h"
+#include "engine/quic/wire/Trace.h"
 
 #include <span>
 
@@ -12,7 +13,8 @@ namespace engine::quic {
 
 class ECNTracker {
 public:
-    explicit ECNTracker(Logger logger) : logger_(std::move(logger)) {}
+    explicit ECNTracker(Logger logger, Recorder* recorder = nullptr)
+        : logger_(std::move(logger)), recorder_(recorder) {}
 
     /// The mark for the next 1-RTT packet.
     ECN Mode();
@@ -33,6 +35,7 @@ private:
     /// Every mark so far was lost or turned into "congestion experienced": something on the path mangles them.
     void failIfMangled();
     bool fail(const char* message);
+    void setState(State state);
 
     State state_ = State::Initial;
     int numSentTesting_ = 0;
@@ -46,6 +49,7 @@ private:
     std::int64_t numAckedECT1_ = 0;
     std::int64_t numAckedECNCE_ = 0;
     Logger logger_;
+    Recorder* const recorder_;
 };
 
 } // namespace engine::quic

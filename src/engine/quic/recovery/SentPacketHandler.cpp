@@ -48,14 +48,14 @@ SentPacketHandler::SentPacketHandler(const Settings& settings, RTTStats& rttStat
       peerCompletedAddressValidation_(settings.Perspective == Perspective::Server),
       peerAddressValidated_(settings.ClientAddressValidated || settings.Perspective == Perspective::Client),
       perspective_(settings.Perspective), rttStats_(rttStats), connStats_(connStats),
-      ignorePacketsBelow_(std::move(ignorePacketsBelow)), logger_(std::move(logger)) {
-    if (settings.EnableECN) ecnTracker_.emplace(logger_);
+      ignorePacketsBelow_(std::move(ignorePacketsBelow)), logger_(std::move(logger)), recorder_(settings.Recorder) {
+    if (settings.EnableECN) ecnTracker_.emplace(logger_, recorder_);
     newCongestionController(settings.InitialMaxDatagramSize);
 }
 
 void SentPacketHandler::newCongestionController(ByteCount initialMaxDatagramSize) {
-    congestion_ =
-        std::make_unique<CubicSender>(rttStats_, connStats_, CubicSender::Growth::NewReno, initialMaxDatagramSize);
+    congestion_ = std::make_unique<CubicSender>(rttStats_, connStats_, CubicSender::Growth::NewReno,
+                                                initialMaxDatagramSize, recorder_);
 }
 
 const SentPacketHandler::PacketNumberSpace* SentPacketHandler::spaceOf(EncryptionLevel level) const {
@@ -129,6 +129,7 @@ void SentPacketHandler::SentPacket(PacketNumber number, ECN ecn, Packet packet) 
 
     space->history.SentPacket(number, std::move(packet));
     if (isAckEliciting || !peerCompletedAddressValidation_) setLossDetectionTimer(now);
+    recordMetrics();
 }
 
 ECN SentPacketHandler::ECNMode(bool isShortHeaderPacket) {
@@ -239,9 +240,10 @@ Result<bool> SentPacketHandler::ReceivedAck(const AckFrame& ack, EncryptionLevel
     if (level == EncryptionLevel::OneRTT && largestAcked == space->largestAcked) detectSpuriousLosses(ack, rcvTime);
 
     // Before that, an ACK doesn't prove that the peer can answer: keep backing off.
-    if (peerCompletedAddressValidation_) ptoCount_ = 0;
+    if (peerCompletedAddressValidation_) setPTOCount(0);
     numProbesToSend_ = 0;
     setLossDetectionTimer(rcvTime);
+    recordMetrics();
     return acked1RTTPacket;
 }
 
@@ -312,6 +314,12 @@ void SentPacketHandler::logUpdatedRTT() const {
 void SentPacketHandler::detectSpuriousLosses(const AckFrame& ack, Time rcvTime) {
     // After three probe timeouts nobody will hear of a packet any more.
     Time forgetBefore = rcvTime - 3 * rttStats_.PTO(false);
+    for (const LostPacketTracker::LostPacket& lost : lostPackets_.Packets()) {
+        if (!recorder_ || !ack.AcksPacket(lost.Number)) continue;
+        record(trace::SpuriousLoss{EncryptionLevel::OneRTT, lost.Number,
+                                   appDataPackets_->history.Difference(lost.Number, ack.LargestAcked()),
+                                   rcvTime - lost.SendTime});
+    }
     lostPackets_.DeleteIf([&](const LostPacketTracker::LostPacket& lost) {
         return ack.AcksPacket(lost.Number) || lost.SendTime < forgetBefore;
     });
@@ -350,6 +358,8 @@ void SentPacketHandler::detectLostPackets(EncryptionLevel level, Time now) {
         if (isAppData(level)) lostPackets_.Add(number, packet->SendTime);
         if (!packet->IsAckEliciting()) continue;
         logger_.Debugf("\tlost packet {} ({} threshold)", number, byTime ? "time" : "reordering");
+        record(trace::PacketLost{{.PacketType = tracedPacketType(packet->EncryptionLevel), .PacketNumber = number},
+                                 byTime ? "time_threshold" : "reordering_threshold"});
         removeFromBytesInFlight(*packet);
         queueFramesForRetransmission(*packet);
         // A probe of the path's MTU is lost because of its size.
@@ -385,24 +395,30 @@ void SentPacketHandler::Deadline::offer(Time other, EncryptionLevel otherLevel) 
 }
 
 void SentPacketHandler::setLossDetectionTimer(Time now) {
-    Time old = alarm_;
-    alarm_ = lossDetectionTime(now);
-    if (isSet(old) && !isSet(alarm_)) logger_.Debugf("Canceling loss detection timer.");
+    const trace::LossTimerUpdated old = std::exchange(alarm_, nextAlarm(now));
+    if (isSet(alarm_.Time)) {
+        if (alarm_.Time != old.Time) record(alarm_);
+    } else if (isSet(old.Time)) {
+        logger_.Debugf("Canceling loss detection timer.");
+        record(trace::LossTimerUpdated{.Type = "cancelled"});
+    }
 }
 
-Time SentPacketHandler::lossDetectionTime(Time now) const {
+trace::LossTimerUpdated SentPacketHandler::nextAlarm(Time now) const {
     const auto& pathProbes = appDataPackets_->history.PathProbes();
     bool hasOutstanding = hasOutstandingPackets(initialPackets_) || hasOutstandingPackets(handshakePackets_) ||
                           hasOutstandingPackets(appDataPackets_) || !pathProbes.empty();
-    if (peerCompletedAddressValidation_ && !hasOutstanding) return noTime;
-    if (isAmplificationLimited()) return noTime; // nothing could be sent; received bytes set the timer again
+    if (peerCompletedAddressValidation_ && !hasOutstanding) return {};
+    if (isAmplificationLimited()) return {}; // nothing could be sent; received bytes set the timer again
 
     Time pathProbeTime =
         pathProbes.empty() ? platform::never : pathProbes.front().Packet.SendTime + pathProbeLossTimeout;
-    for (Time time : {getLossTimeAndSpace().time, getPTOTimeAndSpace(now).time}) {
-        if (isSet(time) && time < pathProbeTime) return time;
-    }
-    return pathProbes.empty() ? noTime : pathProbeTime;
+    if (auto [time, level] = getLossTimeAndSpace(); isSet(time) && time < pathProbeTime)
+        return {"set", "ack", level, time};
+    if (auto [time, level] = getPTOTimeAndSpace(now); isSet(time) && time < pathProbeTime)
+        return {"set", "pto", level, time};
+    if (pathProbes.empty()) return {};
+    return {"set", "path_probe", EncryptionLevel::OneRTT, pathProbeTime};
 }
 
 SentPacketHandler::Deadline SentPacketHandler::getLossTimeAndSpace() const {
@@ -440,8 +456,13 @@ SentPacketHandler::Deadline SentPacketHandler::getPTOTimeAndSpace(Time now) cons
 }
 
 Result<> SentPacketHandler::OnLossDetectionTimeout(Time now) {
+    if (isSet(alarm_.Time)) {
+        record(trace::LossTimerUpdated{
+            .Type = "expired", .TimerType = alarm_.TimerType, .EncryptionLevel = alarm_.EncryptionLevel});
+    }
     Result<> result = handleLossDetectionTimeout(now);
     setLossDetectionTimer(now);
+    recordMetrics();
     return result;
 }
 
@@ -457,7 +478,7 @@ Result<> SentPacketHandler::handleLossDetectionTimeout(Time now) {
     }
 
     if (bytesInFlight_ == 0 && !peerCompletedAddressValidation_) {
-        ++ptoCount_;
+        setPTOCount(ptoCount_ + 1);
         ++numProbesToSend_;
         if (initialPackets_) {
             ptoMode_ = quic::SendMode::PTOInitial;
@@ -477,7 +498,7 @@ Result<> SentPacketHandler::handleLossDetectionTimeout(Time now) {
         !peerCompletedAddressValidation_) {
         return {};
     }
-    ++ptoCount_;
+    setPTOCount(ptoCount_ + 1);
     numProbesToSend_ += 2;
     logger_.Debugf("Loss detection alarm for {} fired in PTO mode. PTO count: {}", String(pto.level), ptoCount_);
     switch (pto.level) {
@@ -491,6 +512,21 @@ Result<> SentPacketHandler::handleLossDetectionTimeout(Time now) {
     case EncryptionLevel::ZeroRTT: break;
     }
     return fail("PTO timer in unexpected encryption level: " + String(pto.level));
+}
+
+void SentPacketHandler::setPTOCount(std::uint32_t count) {
+    if (std::exchange(ptoCount_, count) != count) record(trace::PTOCountUpdated{count});
+}
+
+void SentPacketHandler::recordMetrics() {
+    if (!recorder_) return;
+    const trace::MetricsUpdated metrics{rttStats_.MinRTT(),
+                                        rttStats_.SmoothedRTT(),
+                                        rttStats_.LatestRTT(),
+                                        rttStats_.MeanDeviation(),
+                                        congestion_->GetCongestionWindow(),
+                                        bytesInFlight_};
+    if (std::exchange(recordedMetrics_, metrics) != metrics) record(metrics);
 }
 
 // MARK: changes of the connection
@@ -519,7 +555,7 @@ void SentPacketHandler::DropPackets(EncryptionLevel level, Time now) {
     }
     case EncryptionLevel::OneRTT: bug("Cannot drop keys for encryption level " + String(level));
     }
-    ptoCount_ = 0;
+    setPTOCount(0);
     numProbesToSend_ = 0;
     ptoMode_ = quic::SendMode::None;
     setLossDetectionTimer(now);
@@ -543,8 +579,8 @@ void SentPacketHandler::ResetForRetry(Time now) {
 
     initialPackets_.emplace(PacketNumberGenerator::sequential(initialPackets_->pns.Peek()));
     appDataPackets_.emplace(PacketNumberGenerator::skipping(appDataPackets_->pns.Peek()));
-    alarm_ = noTime;
-    ptoCount_ = 0;
+    alarm_ = {};
+    setPTOCount(0);
 }
 
 void SentPacketHandler::MigratedPath(Time now, ByteCount initialMaxDatagramSize) {

@@ -36,6 +36,7 @@ public:
         quic::Perspective Perspective = quic::Perspective::Client;
         bool ClientAddressValidated = false; // matters to a server only
         bool EnableECN = false;
+        quic::Recorder* Recorder = nullptr; // must outlive the handler
     };
 
     /// `rttStats` and `connStats` must outlive the handler. `ignorePacketsBelow` hears which of the peer's
@@ -77,7 +78,7 @@ public:
     // MARK: time
 
     /// When `OnLossDetectionTimeout` is due; `noTime` for never.
-    Time GetLossDetectionTimeout() const { return alarm_; }
+    Time GetLossDetectionTimeout() const { return alarm_.Time; }
     Result<> OnLossDetectionTimeout(Time now);
 
     // MARK: changes of the connection
@@ -124,10 +125,17 @@ private:
     // The timer.
     Result<> handleLossDetectionTimeout(Time now);
     void setLossDetectionTimer(Time now);
-    Time lossDetectionTime(Time now) const;
+    trace::LossTimerUpdated nextAlarm(Time now) const;
     Deadline getLossTimeAndSpace() const;
     Deadline getPTOTimeAndSpace(Time now) const;
     Duration getScaledPTO(bool includeMaxAckDelay) const;
+
+    template <class Record>
+    void record(const Record& event) const {
+        if (recorder_) recorder_->RecordEvent(event);
+    }
+    void recordMetrics();
+    void setPTOCount(std::uint32_t count);
 
     bool isAmplificationLimited() const;
     void newCongestionController(ByteCount initialMaxDatagramSize);
@@ -152,7 +160,7 @@ private:
     std::uint32_t ptoCount_ = 0;
     quic::SendMode ptoMode_ = quic::SendMode::None;
     int numProbesToSend_ = 0;
-    Time alarm_ = noTime;
+    trace::LossTimerUpdated alarm_; // as it's recorded; no time when none is set
 
     const Perspective perspective_;
     RTTStats& rttStats_;
@@ -161,6 +169,8 @@ private:
     std::optional<ECNTracker> ecnTracker_;
     const std::function<void(PacketNumber)> ignorePacketsBelow_;
     Logger logger_;
+    Recorder* const recorder_;
+    trace::MetricsUpdated recordedMetrics_;
 };
 
 } // namespace engine::quic

@@ -227,3 +227,38 @@ TEST(SentPacketsOfAServer, WaitForTheClientsAddress) {
     EXPECT_EQ(handler.SendMode(now), SendMode::Any);
     EXPECT_EQ(handler.GetLossDetectionTimeout(), now + 200ms);
 }
+
+TEST(SentPacketsTrace, TellsTheStoryOfALoss) {
+    struct Keeper final : Recorder {
+        std::vector<std::string> events;
+        void RecordEvent(const Event& event) override {
+            std::string text(event.Name().substr(event.Name().find(':') + 1));
+            if (auto* timer = event.as<trace::LossTimerUpdated>())
+                text += fmt::format(" {} {}", timer->Type, timer->TimerType);
+            if (auto* lost = event.as<trace::PacketLost>())
+                text += fmt::format(" {} {}", lost->Header.PacketNumber, lost->Trigger);
+            if (auto* late = event.as<trace::SpuriousLoss>())
+                text += fmt::format(" {} by {}", late->PacketNumber, late->Reordering);
+            if (!event.as<trace::MetricsUpdated>()) events.push_back(std::move(text));
+        }
+        void Close() override {}
+    } keeper;
+    Time now = noTime + 1h;
+    RTTStats rtt;
+    ConnectionStats stats;
+    SentPacketHandler handler({.InitialMaxDatagramSize = 1280, .Recorder = &keeper}, rtt, stats, [](auto) {}, Logger());
+    handler.DropPackets(EncryptionLevel::Handshake, now);
+    for (PacketNumber number = 0; number < 4; ++number) {
+        PacketNumber popped = handler.PopPacketNumber(EncryptionLevel::OneRTT);
+        handler.SentPacket(
+            popped, ECN::Unsupported,
+            {.SendTime = now, .Frames = {{PingFrame{}}}, .Length = 100, .EncryptionLevel = EncryptionLevel::OneRTT});
+    }
+    PacketNumber last = handler.PeekPacketNumber(EncryptionLevel::OneRTT).Number - 1;
+    now += 10ms;
+    EXPECT_TRUE(handler.ReceivedAck({.AckRanges = {{last, last}}}, EncryptionLevel::OneRTT, now));
+    EXPECT_TRUE(handler.ReceivedAck({.AckRanges = {{last, last}, {0, 1}}}, EncryptionLevel::OneRTT, now));
+    EXPECT_THAT(keeper.events, ElementsAre("congestion_state_updated", "loss_timer_updated set pto",
+                                           "packet_lost 0 reordering_threshold", "congestion_state_updated",
+                                           "loss_timer_updated set ack", "spurious_loss 0 by 3"));
+}
