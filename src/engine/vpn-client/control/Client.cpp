@@ -130,6 +130,7 @@ Result<> Client::Reconnect(const Context& context, const std::string& sessionID,
 
 Result<> Client::Disconnect(const std::string& sessionID, const std::string& username, const std::string& password,
                             const Context& context) {
+    client_.CloseIdleConnections(); // a request that was cut short may have left half of one
     return expectSuccess(post(context, "/disconnect", DisconnectClientMessage{username, password, sessionID}));
 }
 

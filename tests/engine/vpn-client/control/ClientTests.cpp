@@ -109,3 +109,13 @@ TEST_F(ClientTest, OnlyStatus200IsSuccess) {
     EXPECT_EQ(control->Reconnect(Context(), "unknown", "user", "password").error().text(),
               "unexpected status code 404");
 }
+
+TEST_F(ClientTest, SaysGoodbyeAfterARequestThatWasCutShort) {
+    for (const TransportType transport : engine::vpn_models::allTransports) {
+        const auto control = client(transport);
+        const Context ended;
+        ended.cancel();
+        EXPECT_FALSE(control->Reconnect(ended, "id", "user", "password"));
+        EXPECT_EQ(control->Disconnect("id", "user", "password").error().text(), "unexpected status code 404");
+    }
+}
