@@ -29,16 +29,21 @@ TEST(SelfHealingTest, ACheckFindsTheServerToUse) {
 
 TEST(SelfHealingTest, AServerThatDiesLeadsToAnother) {
     RIG_OR_SKIP();
-    Network network;
-    network.peer->selfHealingSettings.set({{{"vpn.tellun.example", {"10.1.0.9"}}}});
-    network.host([&] {
+    for (const TransportType transport : engine::vpn_models::allTransports) {
+        SCOPED_TRACE(String(transport));
+        Network network;
+        network.peer->selfHealingSettings.set({{{"vpn.tellun.example", {"10.1.0.9"}}}});
         ConnectOptions options = network.options();
+        options.dynamic_opts.transport = static_cast<ControlTransport>(transport);
         options.dynamic_opts.selfhealing_check_interval = 30;
-        HastyClient hasty(options);
-        EXPECT_EQ(event(EngineEventSelfhealingStarted), "");
-        ASSERT_TRUE(network.peer->listen(TransportType::tcp17000, false));
-        hasty.clock.advance(30s);
-        EXPECT_EQ(event(EngineEventSelfhealingNeedReconnect), "10.1.0.9");
-    });
-    EXPECT_EQ(event(EngineEventSelfhealingFinished), "");
+        network.host([&] {
+            HastyClient hasty(options);
+            EXPECT_EQ(event(EngineEventSelfhealingStarted), "");
+            for (const TransportType each : engine::vpn_models::allTransports)
+                ASSERT_TRUE(network.peer->listen(each, false));
+            hasty.clock.advance(40s); // to the check, and through its waiting
+            EXPECT_EQ(event(EngineEventSelfhealingNeedReconnect), "10.1.0.9");
+        });
+        EXPECT_EQ(event(EngineEventSelfhealingFinished), "");
+    }
 }
