@@ -12,10 +12,10 @@
 namespace engine::quic {
 
 /// One of the records below, or of another layer's, during a call of RecordEvent.
-class Event {
+class TraceEvent {
 public:
     template <class Record>
-    Event(const Record& record) : name_(record.Name()), type_(typeid(Record)), record_(&record) {}
+    TraceEvent(const Record& record) : name_(record.Name()), type_(typeid(Record)), record_(&record) {}
 
     /// "transport:packet_sent"
     std::string_view Name() const { return name_; }
@@ -35,7 +35,7 @@ private:
 class Recorder {
 public:
     virtual ~Recorder() = default;
-    virtual void RecordEvent(const Event&) = 0;
+    virtual void RecordEvent(const TraceEvent&) = 0;
     /// No more events will come.
     virtual void Close() = 0;
 };

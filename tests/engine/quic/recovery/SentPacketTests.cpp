@@ -231,7 +231,7 @@ TEST(SentPacketsOfAServer, WaitForTheClientsAddress) {
 TEST(SentPacketsTrace, TellsTheStoryOfALoss) {
     struct Keeper final : Recorder {
         std::vector<std::string> events;
-        void RecordEvent(const Event& event) override {
+        void RecordEvent(const TraceEvent& event) override {
             std::string text(event.Name().substr(event.Name().find(':') + 1));
             if (auto* timer = event.as<trace::LossTimerUpdated>())
                 text += fmt::format(" {} {}", timer->Type, timer->TimerType);
