@@ -4,7 +4,23 @@
 #include "engine/quic/recovery/FlowController.h"
 #include "engine/quic/wire/Errors.h"
 
+#include <memory>
+
 namespace engine::quic {
+
+/// What a server's NEW_TOKEN frame gave us for the next connection, with the round-trip time of that moment.
+struct ClientToken {
+    Bytes data;
+    Duration rtt{};
+};
+/// Keeps tokens by server name. Called under the lock of whatever connection needs it.
+class TokenStore {
+public:
+    virtual ~TokenStore() = default;
+    /// Each token is good for one connection.
+    virtual std::optional<ClientToken> Pop(const std::string& key) = 0;
+    virtual void Put(const std::string& key, ClientToken token) = 0;
+};
 
 struct Config {
     std::vector<Version> Versions;   // in order of preference; 1, then 2
@@ -21,6 +37,7 @@ struct Config {
     Duration KeepAlivePeriod{};             // no keep-alive
     std::uint16_t InitialPacketSize = 0;    // 1280
     bool DisablePathMTUDiscovery = false;
+    std::shared_ptr<quic::TokenStore> TokenStore; // none: tokens are not kept
     bool EnableDatagrams = false;
     bool EnableStreamResetPartialDelivery = false;
 };

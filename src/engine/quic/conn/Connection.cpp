@@ -10,7 +10,6 @@ namespace {
 
 constexpr Duration advertisedMaxAckDelay = 26ms; // 1 ms more than we take, for the timer's inaccuracy
 constexpr std::uint64_t activeConnectionIDLimit = 4;
-constexpr ByteCount maxDatagramFrameSize = 16383;
 
 } // namespace
 
@@ -37,7 +36,13 @@ Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time n
                                             .sentPacketHandler = c.sentPacketHandler_,
                                             .receivedPacketHandler = c.receivedPacketHandler_,
                                             .retransmissionQueue = c.retransmissionQueue_,
-                                            .framer = c.framer_});
+                                            .framer = c.framer_,
+                                            .datagramQueue = c.datagramQueue_});
+    if (const auto& store = c.config_.TokenStore)
+        if (auto token = store->Pop(c.tokenStoreKey_)) {
+            c.packer_->SetToken(std::move(token->data));
+            c.rttStats_.SetInitialRTT(token->rtt);
+        }
     if (auto started = c.cryptoSetup_->StartHandshake(); !started) return fail(started.error());
     if (auto handled = c.handleHandshakeEvents(); !handled) return fail(handled.error());
     return connection;
@@ -45,8 +50,8 @@ Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time n
 
 Connection::Connection(Settings settings, ConnectionID destConnID, Time now)
     : config_(std::move(settings.config)), version_(settings.version), versionNegotiated_(settings.versionNegotiated),
-      dontFragment_(settings.dontFragment), logger_(std::move(settings.logger)), origDestConnID_(destConnID),
-      handshakeDestConnID_(destConnID),
+      dontFragment_(settings.dontFragment), tokenStoreKey_(settings.tls.serverName),
+      logger_(std::move(settings.logger)), origDestConnID_(destConnID), handshakeDestConnID_(destConnID),
       connFlowController_(static_cast<ByteCount>(config_.InitialConnectionReceiveWindow),
                           static_cast<ByteCount>(config_.MaxConnectionReceiveWindow),
                           config_.AllowConnectionWindowIncrease, rttStats_, logger_),
@@ -137,6 +142,41 @@ StreamFlowController Connection::newFlowController(StreamID id) {
     }
     return StreamFlowController(id, connFlowController_, static_cast<ByteCount>(config_.InitialStreamReceiveWindow),
                                 static_cast<ByteCount>(config_.MaxStreamReceiveWindow), sendWindow, rttStats_, logger_);
+}
+
+// MARK: for the application
+
+quic::ConnectionState Connection::ConnectionState() const {
+    quic::ConnectionState state{.TLS = TLS(), .Version = version_};
+    state.SupportsDatagrams.Local = config_.EnableDatagrams;
+    state.SupportsStreamResetPartialDelivery.Local = config_.EnableStreamResetPartialDelivery;
+    if (peerParams_) {
+        state.SupportsDatagrams.Remote = peerParams_->MaxDatagramFrameSize > 0;
+        state.SupportsStreamResetPartialDelivery.Remote = peerParams_->EnableResetStreamAt;
+    }
+    return state;
+}
+
+Result<> Connection::SendDatagram(ByteView payload) {
+    // What a packet surely has room for, whatever the length of its connection ID and its number.
+    constexpr ByteCount longestHeaderAndTag = 1 + maxConnectionIDLen + aeadOverhead, longestNumber = 4, frameHeader = 3;
+    if (error_) return fail(*error_);
+    if (!peerParams_ || peerParams_->MaxDatagramFrameSize <= 0) return fail("datagram support disabled");
+    DatagramFrame frame{.DataLenPresent = true, .Data = Bytes(payload.begin(), payload.end())};
+    const ByteCount unusedID = maxConnectionIDLen - connIDManager_.Get().Len();
+    const ByteCount room =
+        maxPacketSize() - longestHeaderAndTag + std::min<ByteCount>(0, unusedID - longestNumber - frameHeader);
+    const ByteCount largest = std::min(room, frame.MaxDataLen(peerParams_->MaxDatagramFrameSize));
+    if (static_cast<ByteCount>(payload.size()) > largest)
+        return fail(platform::Error::with(DatagramTooLargeError{largest}, "DATAGRAM frame too large"));
+    return datagramQueue_.Add(std::move(frame));
+}
+
+Result<std::optional<Bytes>> Connection::ReceiveDatagram() {
+    if (!config_.EnableDatagrams) return fail("datagram support disabled");
+    auto datagram = datagramQueue_.Receive();
+    if (!datagram && error_) return fail(*error_);
+    return datagram;
 }
 
 // MARK: time

@@ -35,6 +35,19 @@ struct CloseForRecreating {
     Version nextVersion;
 };
 
+/// What the two sides have agreed on.
+struct ConnectionState {
+    platform::http::TlsState TLS;
+    struct Support {
+        bool Remote = false; // known once the handshake is complete
+        bool Local = false;
+    };
+    Support SupportsDatagrams;
+    Support SupportsStreamResetPartialDelivery;
+    bool Used0RTT = false;
+    quic::Version Version = quic::Version::V1;
+};
+
 class Connection final : public StreamConnection {
 public:
     struct Settings {
@@ -86,11 +99,17 @@ public:
     const platform::http::TlsState& TLS() const override { return cryptoSetup_->TlsState(); }
     quic::Version Version() const { return version_; }
     const ConnectionStats& Stats() const { return connStats_; }
+    quic::ConnectionState ConnectionState() const;
+
+    /// Fails when datagrams are switched off, here or there, when this one is too large (DatagramTooLargeError), and
+    /// with ErrDatagramQueueFull until others have left.
+    Result<> SendDatagram(ByteView payload);
+    /// The oldest that has arrived; nothing when none waits.
+    Result<std::optional<Bytes>> ReceiveDatagram();
 
 private:
     Connection(Settings settings, ConnectionID destConnID, Time now);
     TransportParameters ownParameters() const;
-    Result<> start();
     void close(const platform::Error& error, bool immediate);
     /// Closes with the error of `result`, if it has one.
     void closeOnFailure(const Result<>& result) {
@@ -112,6 +131,7 @@ private:
     // Frames and the handshake.
     Result<bool> handleFrames(ByteView payload, EncryptionLevel level, Time rcvTime);
     Result<> handleFrame(Frame& frame, EncryptionLevel level, Time rcvTime);
+    Result<> handleDatagramFrame(DatagramFrame frame);
     Result<> handleAckFrame(const AckFrame& frame, EncryptionLevel level, Time rcvTime);
     Result<> handleCryptoFrame(const CryptoFrame& frame, EncryptionLevel level, Time now);
     Result<> handleHandshakeEvents();
@@ -140,6 +160,7 @@ private:
     const quic::Version version_;
     const bool versionNegotiated_;
     const bool dontFragment_;
+    const std::string tokenStoreKey_;
     Logger logger_;
 
     const ConnectionID origDestConnID_;
@@ -154,6 +175,7 @@ private:
     CryptoStreams cryptoStreams_;
     RetransmissionQueue retransmissionQueue_;
     ConnIDManager connIDManager_;
+    DatagramQueue datagramQueue_;
     FrameParser frameParser_;
     ReceivedPacketHandler receivedPacketHandler_;
     SentPacketHandler sentPacketHandler_;
@@ -161,7 +183,7 @@ private:
     std::optional<PacketUnpacker> unpacker_;
     std::optional<PacketPacker> packer_;
     std::optional<MtuDiscoverer> mtuDiscoverer_; // once the server's limits are known
-    ByteCount maxDatagramSize_;                  // that congestion control knows of
+    ByteCount maxDatagramSize_; // that congestion control knows of
     std::optional<TransportParameters> peerParams_;
 
     bool receivedFirstPacket_ = false;

@@ -274,7 +274,12 @@ Result<> Connection::handleFrame(Frame& received, EncryptionLevel level, Time rc
             },
             [](const DataBlockedFrame&) { return Result<>(); },
             [](const StreamsBlockedFrame&) { return Result<>(); },
-            [](const NewTokenFrame&) { return Result<>(); },
+            [&](NewTokenFrame& frame) {
+                if (config_.TokenStore)
+                    config_.TokenStore->Put(tokenStoreKey_, {std::move(frame.Token), rttStats_.SmoothedRTT()});
+                return Result<>();
+            },
+            [&](DatagramFrame& frame) { return handleDatagramFrame(std::move(frame)); },
             [&](const NewConnectionIDFrame& frame) { return connIDManager_.Add(frame); },
             [&](const RetireConnectionIDFrame& frame) -> Result<> {
                 // We have given the server nothing but the empty ID that its packets go to.
@@ -307,6 +312,13 @@ Result<> Connection::handleFrame(Frame& received, EncryptionLevel level, Time rc
             [&](const HandshakeDoneFrame&) { return handleHandshakeConfirmed(rcvTime); },
             [](const auto&) -> Result<> { return fail("unexpected frame type"); }},
         received);
+}
+
+Result<> Connection::handleDatagramFrame(DatagramFrame frame) {
+    if (Length(frame) > maxDatagramFrameSize)
+        return fail(transportError(TransportErrorCode::PROTOCOL_VIOLATION, "DATAGRAM frame too large"));
+    datagramQueue_.HandleDatagramFrame(std::move(frame), logger_);
+    return {};
 }
 
 Result<> Connection::handleAckFrame(const AckFrame& frame, EncryptionLevel level, Time rcvTime) {

@@ -130,11 +130,23 @@ void PacketPacker::fillAppDataPacket(Plan& plan, ByteCount maxSize, bool onlyAck
     }
 }
 
+/// One per packet. What doesn't fit into an empty packet never will.
+void PacketPacker::addDatagram(PacketContents& contents, ByteCount maxPayload) {
+    const DatagramFrame* datagram = sources_.datagramQueue.Peek();
+    if (!datagram) return;
+    if (Length(*datagram) <= maxPayload - contents.length)
+        add(contents, {*datagram});
+    else if (contents.ack)
+        return;
+    sources_.datagramQueue.Pop();
+}
+
 void PacketPacker::composeNextPacket(PacketContents& contents, ByteCount maxPayload, bool onlyAck, Time now) {
     constexpr EncryptionLevel level = EncryptionLevel::OneRTT;
     RetransmissionQueue& lost = sources_.retransmissionQueue;
     const bool hasData = !onlyAck && (sources_.framer.HasData() || lost.HasData(level));
     addAck(contents, level, maxPayload, !hasData, now);
+    if (!onlyAck) addDatagram(contents, maxPayload);
     if (!hasData) return;
 
     while (lost.HasData(level) && maxPayload - contents.length >= minRetransmissionRoom) {

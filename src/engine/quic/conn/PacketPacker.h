@@ -3,6 +3,7 @@
 // packet carries, and in what order. Every call gives one datagram at the most. Used under the connection's lock.
 
 #include "engine/quic/conn/ConnIDManager.h"
+#include "engine/quic/conn/DatagramQueue.h"
 #include "engine/quic/crypto/CryptoSetup.h"
 #include "engine/quic/recovery/ReceivedPacketHandler.h"
 #include "engine/quic/recovery/SentPacketHandler.h"
@@ -54,6 +55,7 @@ public:
         ReceivedPacketHandler& receivedPacketHandler;
         RetransmissionQueue& retransmissionQueue;
         Framer& framer;
+        DatagramQueue& datagramQueue;
     };
     explicit PacketPacker(Sources sources) : sources_(std::move(sources)) {}
 
@@ -91,6 +93,7 @@ private:
     Result<Plan> planFor(EncryptionLevel);
     void fillCryptoPacket(Plan&, ByteCount maxSize, bool addPingIfEmpty, bool onlyAck, Time now);
     void fillAppDataPacket(Plan&, ByteCount maxSize, bool onlyAck, Time now);
+    void addDatagram(PacketContents&, ByteCount maxPayload);
     void composeNextPacket(PacketContents&, ByteCount maxPayload, bool onlyAck, Time now);
     ByteCount addAck(PacketContents&, EncryptionLevel, ByteCount maxPayload, bool onlyIfQueued, Time now);
     Packed packClose(ConnectionCloseFrame, ByteCount maxPacketSize);

@@ -36,6 +36,9 @@ sockaddr_in Conn::LocalAddr() const { return runner_->localAddress(); }
 sockaddr_in Conn::RemoteAddr() const { return runner_->remoteAddress(); }
 void Conn::setApplication(std::weak_ptr<Application> application) { runner_->setApplication(std::move(application)); }
 void Conn::with(const std::function<void(Connection&)>& body) const { runner_->with(body); }
+bool Conn::attempt(const platform::Context& context, const std::function<bool(Connection&)>& action) const {
+    return runner_->attempt(context, action);
+}
 bool Conn::wait(const platform::Context& context, const std::function<bool()>& ready) const {
     return runner_->wait(context, ready);
 }

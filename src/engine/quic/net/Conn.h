@@ -44,6 +44,8 @@ public:
     /// Waits until `ready`, which is asked under the lock after every turn; false when `context` ended first. After
     /// the connection's end there are no more turns, but the question is still asked once.
     bool wait(const platform::Context& context, const std::function<bool()>& ready) const;
+    /// The same for something that has to be tried until it works; what came of it is sent at once.
+    bool attempt(const platform::Context& context, const std::function<bool(Connection&)>& action) const;
 
 private:
     friend Result<std::shared_ptr<Conn>> Dial(const platform::Context&, platform::Descriptor, const sockaddr_in&,

@@ -52,6 +52,16 @@ bool ConnRunner::wait(const Context& context, const std::function<bool()>& ready
     return isReady;
 }
 
+bool ConnRunner::attempt(const Context& context, const std::function<bool(Connection&)>& action) {
+    const bool done = wait(context, [&] {
+        bool succeeded = false;
+        guarded([&] { succeeded = action(*connection_); });
+        return succeeded;
+    });
+    wake();
+    return done;
+}
+
 Result<> ConnRunner::waitForHandshake(const Context& context) {
     std::optional<platform::Error> error;
     const bool settled = wait(context, [&] {

@@ -30,6 +30,7 @@ public:
         wake();
     }
     bool wait(const Context& context, const std::function<bool()>& ready);
+    bool attempt(const Context& context, const std::function<bool(Connection&)>& action);
     Result<> waitForHandshake(const Context& context);
     /// Until the last datagram has left.
     void waitForEnd();

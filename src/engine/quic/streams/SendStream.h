@@ -21,6 +21,10 @@ public:
     Result<> Write(ByteView data);
     /// How much of what was written is not yet in a packet.
     ByteCount Unsent() const { return static_cast<ByteCount>(data_.size() - taken_); }
+    /// Takes back all that is not in a packet.
+    void Withdraw() { data_.resize(taken_); }
+    /// How much of the whole stream is or was in packets.
+    ByteCount Offset() const { return writeOffset_; }
     /// Ends the stream behind what was written.
     Result<> Close();
     /// Resets the stream: what is not yet sent never will be.

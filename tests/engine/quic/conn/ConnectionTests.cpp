@@ -187,6 +187,56 @@ TEST(ConnectionTest, KeepsAliveOrEnds) {
     }
 }
 
+TEST(DatagramTest, TravelOutsideTheStreams) {
+    Link link;
+    link.config.EnableDatagrams = true;
+    link.server.adjustParameters = [](TransportParameters& p) { p.MaxDatagramFrameSize = 65535; };
+    link.connect();
+    EXPECT_TRUE(link.client->ConnectionState().SupportsDatagrams.Remote);
+    auto tooLarge = link.client->SendDatagram(Bytes(1300));
+    ASSERT_FALSE(tooLarge);
+    EXPECT_EQ(tooLarge.error().as<DatagramTooLargeError>()->MaxDatagramPayloadSize, 1243);
+    ASSERT_TRUE(link.client->SendDatagram(Bytes(1243)));
+    ASSERT_TRUE(link.client->SendDatagram(Bytes(10)));
+    std::vector<std::string> sent;
+    for (const auto& packet : link.exchange()) sent.push_back(describe(packet));
+    EXPECT_THAT(sent, ElementsAre("1-RTT: DatagramFrame", "1-RTT: DatagramFrame"));
+    for (int i = 0; i < 32; ++i) ASSERT_TRUE(link.client->SendDatagram(Bytes(10)));
+    EXPECT_TRUE(link.client->SendDatagram(Bytes(10)).error().is(ErrDatagramQueueFull));
+
+    for (std::uint8_t i = 0; i < 130; ++i)
+        link.toClient(link.server.packet(EncryptionLevel::OneRTT, {DatagramFrame{true, {i}}}));
+    for (std::uint8_t i = 0; i < 128; ++i) ASSERT_EQ(**link.client->ReceiveDatagram(), Bytes{i});
+    EXPECT_EQ(*link.client->ReceiveDatagram(), std::nullopt) << "the newest were dropped";
+
+    Link plain;
+    plain.connect();
+    EXPECT_EQ(plain.client->SendDatagram(Bytes(10)).error().text(), "datagram support disabled");
+    EXPECT_EQ(plain.client->ReceiveDatagram().error().text(), "datagram support disabled");
+}
+
+TEST(TokenTest, IsKeptForTheNextConnection) {
+    struct Store : TokenStore {
+        std::map<std::string, ClientToken> tokens;
+        std::optional<ClientToken> Pop(const std::string& key) override {
+            auto found = tokens.extract(key);
+            return found ? std::optional(found.mapped()) : std::nullopt;
+        }
+        void Put(const std::string& key, ClientToken token) override { tokens[key] = std::move(token); }
+    };
+    const auto store = std::make_shared<Store>();
+    Link first;
+    first.config.TokenStore = store;
+    first.connect();
+    first.toClient(first.server.packet(EncryptionLevel::OneRTT, {NewTokenFrame{{1, 2, 3}}}));
+    ASSERT_EQ(store->tokens.count(testHostname), 1u);
+    Link second;
+    second.config.TokenStore = store;
+    second.dial();
+    EXPECT_EQ(second.exchange().at(0).token, (Bytes{1, 2, 3}));
+    EXPECT_TRUE(store->tokens.empty());
+}
+
 TEST(CloseTest, TellsEachLevelWhatItMayKnow) {
     Link link;
     link.dial();

@@ -1,4 +1,4 @@
-#include "engine/quic/net/Conn.h"
+#include "engine/quic/net/BlockingStream.h"
 
 #include "engine/quic/net/UdpSocket.h"
 #include "engine/quic/support/LossyLink.h"
@@ -17,32 +17,22 @@ namespace {
 platform::Descriptor udpSocket() { return platform::Descriptor(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)); }
 
 /// Sends `text` on a stream of its own and returns what comes back.
-Result<std::string> echo(const Conn& conn, const std::string& text, Duration timeout = 10s) {
-    StreamPointer stream;
-    std::string answer;
-    std::optional<platform::Error> end;
-    conn.with([&](Connection& connection) {
-        connection.Streams().OpenStreamSync([&](Result<StreamPointer> opened) {
-            if (!opened) return void(end = opened.error());
-            stream = *opened;
-            (void)stream->send->Write(platform::bytesOf(text));
-            (void)stream->send->Close();
-        });
-    });
+Result<std::string> echo(std::shared_ptr<Conn> conn, const std::string& text, Duration timeout = 10s) {
     const auto context = platform::Context().withTimeout(timeout);
-    const bool ended = conn.wait(context, [&] {
-        while (stream && !end) {
-            std::array<std::uint8_t, 1000> buffer;
-            auto read = stream->receive->Read(buffer);
-            answer.append(platform::textOf(ByteView(buffer).first(read.count)));
-            end = read.error;
-            if (read.count == 0) break;
-        }
-        return end.has_value();
-    });
-    if (!ended) return fail(platform::ErrDeadlineExceeded);
-    if (!end->is(ErrEOF)) return fail(*end);
-    return answer;
+    auto stream = OpenStreamSync(context, std::move(conn));
+    if (!stream) return fail(stream.error());
+    const auto written = (*stream)->Write(context, platform::bytesOf(text));
+    if (written.error) return fail(*written.error);
+    if (auto closed = (*stream)->Close(); !closed) return fail(closed.error());
+    std::string answer;
+    for (;;) {
+        std::array<std::uint8_t, 1000> buffer;
+        const auto read = (*stream)->Read(context, buffer);
+        answer.append(platform::textOf(ByteView(buffer).first(read.count)));
+        if (!read.error) continue;
+        if (read.error->is(ErrEOF)) return answer;
+        return fail(*read.error);
+    }
 }
 
 } // namespace
@@ -51,20 +41,20 @@ TEST(ConnTest, TalksToAnIndependentServer) {
     QuicServer server(std::make_shared<Echo>());
     auto conn = Dial(platform::Context().withTimeout(10s), udpSocket(), server.address(), clientTlsSettings());
     ASSERT_TRUE(conn) << conn.error().text();
-    EXPECT_EQ(*echo(**conn, "hello"), "hello");
+    EXPECT_EQ(*echo(*conn, "hello"), "hello");
     std::string large;
     for (int i = 0; i < 300'000; ++i) large += static_cast<char>(i * 7 + i / 1000);
-    EXPECT_EQ(*echo(**conn, large), large) << "beyond the windows of both sides, and through key updates";
+    EXPECT_EQ(*echo(*conn, large), large) << "beyond the windows of both sides, and through key updates";
     (*conn)->CloseWithError(0, "");
     EXPECT_EQ((*conn)->Context().error()->text(), "Application error 0x0 (local)");
-    EXPECT_EQ(echo(**conn, "late").error().text(), "Application error 0x0 (local)");
+    EXPECT_EQ(echo(*conn, "late").error().text(), "Application error 0x0 (local)");
 }
 
 TEST(ConnTest, FollowsARetry) {
     QuicServer server(std::make_shared<Echo>(), {.retry = true});
     auto conn = Dial(platform::Context().withTimeout(10s), udpSocket(), server.address(), clientTlsSettings());
     ASSERT_TRUE(conn) << conn.error().text();
-    EXPECT_EQ(*echo(**conn, "hello"), "hello");
+    EXPECT_EQ(*echo(*conn, "hello"), "hello");
 }
 
 TEST(ConnTest, AgreesOnAVersion) {
@@ -75,7 +65,7 @@ TEST(ConnTest, AgreesOnAVersion) {
     };
     auto conn = dial({Version::V2, Version::V1});
     ASSERT_TRUE(conn) << conn.error().text();
-    EXPECT_EQ(*echo(**conn, "hello"), "hello");
+    EXPECT_EQ(*echo(*conn, "hello"), "hello");
     EXPECT_TRUE(dial({Version::V2}).error().as<VersionNegotiationError>());
     EXPECT_EQ(dial({Version::V1, Version(0x12345678)}).error().text(), "invalid QUIC version: 0x12345678");
 }
@@ -87,11 +77,34 @@ TEST(ConnTest, GetsThroughABadNetwork) {
         auto conn = Dial(platform::Context().withTimeout(30s), udpSocket(), link.address(), clientTlsSettings());
         ASSERT_TRUE(conn) << conn.error().text();
         const std::string text(5000, static_cast<char>('a' + i));
-        auto answer = echo(**conn, text, 30s);
+        auto answer = echo(*conn, text, 30s);
         ASSERT_TRUE(answer) << answer.error().text();
         EXPECT_EQ(*answer, text);
     }
     EXPECT_GT(link.dropped(), 20);
+}
+
+TEST(ConnTest, StreamsWaitWithinTheirContext) {
+    QuicServer server(std::make_shared<Echo>());
+    auto conn = Dial(platform::Context().withTimeout(10s), udpSocket(), server.address(), clientTlsSettings());
+    ASSERT_TRUE(conn);
+    const auto soon = platform::Context().withTimeout(20ms), later = platform::Context().withTimeout(10s);
+    auto stream = OpenStreamSync(later, *conn);
+    ASSERT_TRUE(stream);
+    std::array<std::uint8_t, 10> buffer;
+    EXPECT_TRUE((*stream)->Read(soon, buffer).error->is(ErrStreamDeadline));
+    EXPECT_EQ((*stream)->Write(soon, Bytes(5, 1)).count, 5u) << "fits into a packet";
+    EXPECT_EQ((*stream)->Read(later, buffer).count, 5u);
+    (*stream)->CancelWrite(7);
+    EXPECT_EQ((*stream)->Write(later, Bytes(1)).error->text(), "stream 0 canceled by local with error code 7");
+
+    EXPECT_TRUE(AcceptUniStream(soon, *conn).error().is(platform::ErrDeadlineExceeded));
+    platform::Task<> closer("close", [&](const platform::Context& context) {
+        context.sleep(20ms);
+        (*conn)->CloseWithError(1, "");
+    });
+    EXPECT_EQ((*stream)->Read(later, buffer).error->as<ApplicationError>()->ErrorCode, 1u);
+    EXPECT_TRUE(AcceptUniStream(later, *conn).error().is(ErrClosed));
 }
 
 TEST(ConnTest, HearsNobodyButTheServer) {
@@ -111,7 +124,7 @@ TEST(ConnTest, HearsNobodyButTheServer) {
     for (int i = 0; i < 10; ++i)
         ::sendto(stranger.get(), datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&local),
                  sizeof local);
-    EXPECT_EQ(*echo(**conn, "hello"), "hello");
+    EXPECT_EQ(*echo(*conn, "hello"), "hello");
     EXPECT_LT(received(), before + 10 * datagram.size());
     (*conn)->CloseWithError(0, "");
     ::sendto(stranger.get(), datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&local), sizeof local);
