@@ -1,5 +1,6 @@
 #include "platform/store/Database.h"
 
+#include "platform/Clock.h"
 #include "platform/Descriptor.h"
 
 #include <fcntl.h>
@@ -8,14 +9,26 @@
 
 namespace platform::store {
 
+using namespace std::chrono_literals;
+
 namespace {
 
-constexpr int waitForOthers = 10'000; // milliseconds that a statement waits for another process's
+constexpr std::chrono::milliseconds waitForOthers = 10s; // how long a statement waits for another process's
 
 struct Finalizer {
     void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 };
 using Statement = std::unique_ptr<sqlite3_stmt, Finalizer>;
+
+/// Makes a missing file; SQLite gives those beside it the same mode. An existing one is not even opened: closing it
+/// again would end the locks that this process's other connections hold on it.
+Result<> makeFile(const std::filesystem::path& file) {
+    static auto& mutex = *new std::mutex; // nobody connects to a file that is still open here
+    std::lock_guard guard(mutex);
+    Descriptor created(::open(file.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!created && errno != EEXIST) return fail(lastPosixError("open " + file.string()));
+    return {};
+}
 
 int bind(sqlite3_stmt* statement, int index, const Value& value) {
     struct Binder {
@@ -53,19 +66,26 @@ Bytes Row::bytes(int column) const {
 Result<std::shared_ptr<Database>> Database::open(const std::filesystem::path& file, const std::string& schema) {
     std::error_code error;
     std::filesystem::create_directories(file.parent_path(), error);
-    // SQLite gives its files the mode of this one.
-    Descriptor created(::open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-    if (!created) return fail(lastPosixError("open " + file.string()));
+    if (auto made = makeFile(file); !made) return fail(made.error());
 
     sqlite3* connection = nullptr;
     int status = sqlite3_open_v2(file.c_str(), &connection, SQLITE_OPEN_READWRITE | SQLITE_OPEN_FULLMUTEX, nullptr);
     std::shared_ptr<Database> database(new Database(connection));
     if (status != SQLITE_OK) return fail("open " + file.string(), database->lastError());
     sqlite3_extended_result_codes(connection, 1);
-    sqlite3_busy_timeout(connection, waitForOthers);
+    sqlite3_busy_timeout(connection, waitForOthers.count());
+    Clock& clock = Clock::system();
+    const Instant end = clock.after(waitForOthers);
     for (const std::string& statement :
-         {std::string("PRAGMA journal_mode = WAL"), std::string("PRAGMA synchronous = FULL"), schema})
-        if (auto done = database->run(statement); !done) return fail("open " + file.string(), done.error());
+         {std::string("PRAGMA journal_mode = WAL"), std::string("PRAGMA synchronous = FULL"), schema}) {
+        auto done = database->run(statement);
+        // The change to WAL does not wait by itself for others that are opening the file.
+        while (!done && (done.error().code() & 0xff) == SQLITE_BUSY && clock.now() < end) {
+            clock.sleepFor(2ms);
+            done = database->run(statement);
+        }
+        if (!done) return fail("open " + file.string(), done.error());
+    }
     return database;
 }
 

@@ -8,6 +8,7 @@
 #include <csignal>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
@@ -106,6 +107,31 @@ TEST(PreferencesTest, NothingThatWasStoredIsLostWhenTheProcessIsKilled) {
     }
 }
 
+TEST(PreferencesTest, AProcessThatComesAndGoesLeavesTheOthersTheirStore) {
+    TemporaryFolder folder;
+    const auto file = folder.path() / "preferences.db";
+    int ends[2];
+    ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    pid_t child = ::fork();
+    if (child == 0) {
+        auto preferences = *Preferences::open(file);
+        char signal = 0;
+        bool stored = preferences->set("first", 1) && ::write(ends[1], &signal, 1) == 1 &&
+                      ::read(ends[1], &signal, 1) == 1 && preferences->set("second", 2);
+        ::_exit(stored ? 0 : 1); // closes nothing
+    }
+    ::close(ends[1]);
+    char signal = 0;
+    EXPECT_EQ(::read(ends[0], &signal, 1), 1);
+    EXPECT_TRUE((*Preferences::open(file))->set("other", 3));
+    EXPECT_EQ(::write(ends[0], &signal, 1), 1);
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    ::close(ends[0]);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ((*Preferences::open(file))->get("second"), Property(2));
+}
+
 TEST(KeychainTest, KeepsSecretsSealedAndFindsThemByReference) {
     TemporaryFolder folder;
     auto keychain = Keychain::open(folder.path());
@@ -113,7 +139,8 @@ TEST(KeychainTest, KeepsSecretsSealedAndFindsThemByReference) {
     const Bytes value(secret.begin(), secret.end());
     auto reference = keychain->save("service", "group", "alice", value);
     ASSERT_TRUE(reference) << reference.error().text();
-    EXPECT_EQ(contentOf(folder.path()).find(secret), std::string::npos);
+    // Elsewhere, as closing its files here would end the keychain's locks on them.
+    EXPECT_EQ(inAnotherProcess([&] { return contentOf(folder.path()).contains(secret); }), 0);
 
     EXPECT_EQ(inAnotherProcess([&] {
                   auto items = Keychain::open(folder.path())->find({.persistentReference = *reference});
