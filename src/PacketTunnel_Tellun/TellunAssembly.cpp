@@ -76,9 +76,9 @@ void TellunAssembly::assemble(Container& container) {
             c.resolve<TellunReconnectionHandler>()->delegate = manager;
             c.resolve<TellunVPNEventHandler>()->delegate = manager;
             c.resolve<TunnelPauseVpnManager>()->delegate = manager;
-            c.resolve<TellunWebContentBlockerManager>()->isPaused = [manager] {
+            c.resolve<TellunWebContentBlockerManager>()->whilePaused = [manager](const auto& action) {
                 const auto living = manager.lock();
-                return living && living->isPaused();
+                return living && living->whilePaused(action);
             };
         });
     container.add<TellunMessageHandler>(Lifetime::container, [](C& c) {

@@ -101,8 +101,10 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
             [&](const command::SavePasswordRef& save) { reply(savePasswordRef(save.password)); },
             [&](const command::EnableWebContentBlocker& enable) { enableWebContentBlocker(enable, completionHandler); },
             [&](const command::DisableWebContentBlocker&) {
+                // Before or after the change: a pause or resume may begin meanwhile.
+                const bool wasPaused = isPaused();
                 tunnelPreferences_->isWebContentBlockerEnabled.set(false);
-                if (isPaused()) {
+                if (wasPaused || isPaused()) {
                     webContentBlockerManager_->stopNonVpnWebContentBlocker();
                 } else {
                     webContentBlockerManager_->stopVpnWebContentBlocker();

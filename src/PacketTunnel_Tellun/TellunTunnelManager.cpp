@@ -108,6 +108,7 @@ void TellunTunnelManager::start(const std::optional<StartOptions>& options, Comp
     setTunnelInterfaceName(tunnel->interfaceName);
 
     TellunConnectionContext context = prepareTunnelConnection(*configuration, *tunnel);
+    if (isPaused()) return completionHandler({}); // before it was started: the resume connects
     connectAndApplyRouting(*tunnel, std::move(context), makeMinimumDurationHandler(std::move(completionHandler)));
 }
 
@@ -218,53 +219,55 @@ void TellunTunnelManager::connectAndApplyRouting(const TunnelFileDescriptorInfo&
         });
 
         const auto connected = connectTunnel(fd, context.vpnOptions);
-        if (!connected) return completionHandler(fail(providerError(3, "Failed to connect")));
-        const Settings settings =
-            makeNetworkSettings(connected->routingData, context.serverIP, context.dnsServers, linkMTU.value);
-        onSerialQueue([this, begun, transport = connected->usedTransport, settings, completionHandler] {
-            s_.vpnSessionInfoManager->setUsedTellunControlTransport(transport);
+        onSerialQueue([=, this] {
             // Asked for on the queue that pauses run on: a pause can't come between the question and the request.
             if (epoch() != begun) {
-                logTunnel("Paused or stopped while connecting — disconnecting client");
-                disconnectVPNClientAsync();
+                logTunnel("Paused or stopped while connecting");
                 return completionHandler({});
             }
-            s_.packetTunnelInterface->setTunnelNetworkSettings(
-                settings, [this, weak = weak_from_this(), begun, settings, completionHandler](const Result<>& applied) {
-                    if (auto self = weak.lock()) checkStartedTunnel(begun, settings, applied, completionHandler);
-                });
+            if (!connected) return completionHandler(fail(providerError(3, "Failed to connect")));
+            s_.vpnSessionInfoManager->setUsedTellunControlTransport(connected->usedTransport);
+            const Settings settings =
+                makeNetworkSettings(connected->routingData, context.serverIP, context.dnsServers, linkMTU.value);
+            s_.packetTunnelInterface->setTunnelNetworkSettings(settings, [this, weak = weak_from_this(), begun,
+                                                                          settings,
+                                                                          completionHandler](const Result<>& applied) {
+                if (auto self = weak.lock())
+                    onConnectionQueue([=, this] { checkStartedTunnel(begun, settings, applied, completionHandler); });
+            });
         });
     });
 }
 
 void TellunTunnelManager::checkStartedTunnel(unsigned begun, const Settings& settings, const Result<>& applied,
-                                             Completion completionHandler) {
-    auto giveUp = [&](const platform::Error& error) {
-        disconnectVPNClientOnFailure([completionHandler, error] { completionHandler(fail(error)); });
-    };
-    if (!applied) {
-        logTunnelError("Failed to update network settings: {}", applied.error().text());
-        return giveUp(applied.error());
-    }
-    using enum TellunVPNClient::NetworkAvailability;
+                                             const Completion& completionHandler) {
+    if (!applied) logTunnelError("Failed to update network settings: {}", applied.error().text());
     // A pause that began meanwhile has the tunnel taken down: there is nothing to ask.
-    const auto availability = epoch() == begun ? s_.vpnClient->isNetworkAvailable() : indeterminate;
-    if (epoch() == begun) {
-        if (availability == unavailable) {
-            logTunnelWarning("Network is unavailable");
-            return giveUp(providerError(4, "Network is unavailable"));
-        }
-        if (availability == failed) {
-            logTunnelWarning("Network availability undetermined");
-            return giveUp(providerError(5, "Network availability undetermined"));
-        }
-        if (availability == indeterminate) logTunnelWarning("Network availability indeterminate — proceeding");
+    const Result<> outcome = applied && epoch() == begun ? checkNetwork() : applied;
+    if (!outcome && epoch() == begun) {
+        disconnectVPNClientOnFailure();
+        return completionHandler(outcome);
     }
     logTunnel("Tunnel started successfully");
     onSerialQueue([this, begun, settings, completionHandler] {
         if (epoch() == begun) finalizeTunnelStart(settings);
         completionHandler({});
     });
+}
+
+Result<> TellunTunnelManager::checkNetwork() const {
+    using enum TellunVPNClient::NetworkAvailability;
+    switch (s_.vpnClient->isNetworkAvailable()) {
+    case available: break;
+    case unavailable:
+        logTunnelWarning("Network is unavailable");
+        return fail(providerError(4, "Network is unavailable"));
+    case failed:
+        logTunnelWarning("Network availability undetermined");
+        return fail(providerError(5, "Network availability undetermined"));
+    case indeterminate: logTunnelWarning("Network availability indeterminate — proceeding"); break;
+    }
+    return {};
 }
 
 TellunTunnelManager::ResolvedLinkMTU TellunTunnelManager::resolveLinkMTU(std::optional<std::int32_t> cached,
@@ -299,13 +302,10 @@ TellunTunnelManager::connectTunnel(std::int32_t fd, const TellunVPNClient::Optio
     return connected;
 }
 
-void TellunTunnelManager::disconnectVPNClientOnFailure(std::function<void()> then) {
-    onConnectionQueue([this, then] {
-        logTunnelWarning("Disconnecting VPN client because of failure");
-        isEngineConnected_ = false;
-        logTunnelWarning("Disconnect on failure result: Optional({})", s_.vpnClient->disconnect());
-        then();
-    });
+void TellunTunnelManager::disconnectVPNClientOnFailure() {
+    logTunnelWarning("Disconnecting VPN client because of failure");
+    isEngineConnected_ = false;
+    logTunnelWarning("Disconnect on failure result: Optional({})", s_.vpnClient->disconnect());
 }
 
 void TellunTunnelManager::disconnectVPNClientAsync() {

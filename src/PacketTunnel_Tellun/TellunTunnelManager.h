@@ -4,8 +4,9 @@
 //
 // All state changes on `serialQueue`, which every entry moves to. What waits for the engine runs on `connectionQueue`,
 // in order. An answer that comes back after a pause, a resume or a stop has begun finds that out from `epoch_` and is
-// undone.
+// dropped: whatever has begun disconnects the engine first.
 
+#include "AsyncVanto/TaskBag.h"
 #include "PacketTunnel_Tellun/PacketTunnelInterfacing.h"
 #include "PacketTunnel_Tellun/TellunReconnectionHandler.h"
 #include "PacketTunnel_Tellun/TellunTunnelConfiguration.h"
@@ -13,7 +14,6 @@
 #include "PacketTunnel_Tellun/TellunWebContentBlockerManagerProtocol.h"
 #include "PacketTunnel_Tellun/TunnelPauseVpnManager.h"
 #include "PacketTunnel_Tellun/TunnelSurroundings.h"
-#include "platform/Task.h"
 
 namespace kestovane {
 
@@ -75,6 +75,9 @@ public:
     void refreshTunnelNetworkSettingsForWebContentBlocker(std::function<void()> completion) override;
     std::optional<std::string> tunnelInterfaceName() const override;
 
+    /// Runs `action`, which must not wait, if the VPN is paused. No resume begins meanwhile.
+    bool whilePaused(const std::function<void()>& action) const;
+
     // The engine's events.
     void selfhealingServerDidChange(const std::string& hostname, const std::optional<std::string>& resolvedIP) override;
     void handleSelfhealingReconnect() override;
@@ -125,10 +128,11 @@ private:
     void connectAndApplyRouting(const TunnelFileDescriptorInfo& tunnel, TellunConnectionContext context,
                                 Completion completionHandler);
     void checkStartedTunnel(unsigned epoch, const Settings& settings, const platform::Result<>& applied,
-                            Completion completionHandler);
+                            const Completion& completionHandler);
+    platform::Result<> checkNetwork() const;
     ResolvedLinkMTU resolveLinkMTU(std::optional<std::int32_t> cached, const std::optional<std::string>& serverIP);
     std::optional<ConnectResult> connectTunnel(std::int32_t fd, const TellunVPNClient::Options& options);
-    void disconnectVPNClientOnFailure(std::function<void()> then);
+    void disconnectVPNClientOnFailure();
     void setTunnelInterfaceName(const std::string& name);
 
     // What runs beside a connected tunnel.
@@ -160,7 +164,6 @@ private:
 
     // Pause.
     void pauseWithoutSettings(std::uint64_t seconds);
-    void pauseFailed(const platform::Error& error);
     void setPaused(bool paused);
 
     const Services s_;
@@ -182,7 +185,7 @@ private:
     std::optional<std::int32_t> storedLinkMTU_;
     std::optional<std::int32_t> storedWorkerCount_;
     platform::WorkItem wakeReconnectFallback_;
-    platform::Task<> nonVpnStartTask_;
+    TaskBag nonVpnStartTask_; // ended by the blocker itself, and may take a moment to notice
 
     mutable std::mutex stateLock_; // of the three below, which other threads read
     bool isPaused_ = false;

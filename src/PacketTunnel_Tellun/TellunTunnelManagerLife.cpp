@@ -57,9 +57,10 @@ void TellunTunnelManager::configureWebContentBlockerOnTunnelStart() {
     const auto categories = s_.tunnelPreferences->webContentBlockerCategories.get();
     if (!categories) return logTunnel("WCB skipped — no categories in tunnel preferences");
     logTunnel("WCB starting on tunnel connect with categories: {}", *categories);
-    s_.webContentBlockerManager->startVpnWebContentBlocker(s_.packetTunnelInterface->protocolConfiguration(),
-                                                           *categories);
-    refreshTunnelNetworkSettingsForWebContentBlocker({});
+    onConnectionQueue([this, mask = *categories] {
+        s_.webContentBlockerManager->startVpnWebContentBlocker(s_.packetTunnelInterface->protocolConfiguration(), mask);
+        refreshTunnelNetworkSettingsForWebContentBlocker({});
+    });
 }
 
 // The system may remember names from before the filter's change. Its memory is emptied; the routes stay, so that
@@ -124,18 +125,15 @@ void TellunTunnelManager::stopTunnel(int reason, std::function<void()> completio
                 s_.tunnelPauseVpnManager->cancelTimerOnly();
             }
             setPaused(paused); // whatever is under way belongs to the past
-            nonVpnStartTask_.cancel();
-            if (paused)
-                s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
-            else
-                s_.webContentBlockerManager->stopVpnWebContentBlocker();
+            if (paused) s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
             wakeReconnectFallback_.cancel();
             s_.reconnectionHandler->resetLinkMTUCandidate("tunnel stopped");
             stopPinger();
             stopNetworkMonitoring();
             s_.sdnManager->stop();
             s_.vpnSessionInfoManager->stopTunnel(reason);
-            onConnectionQueue([this, finish] {
+            onConnectionQueue([this, paused, finish] {
+                if (!paused) s_.webContentBlockerManager->stopVpnWebContentBlocker();
                 if (std::exchange(isEngineConnected_, false)) s_.vpnClient->disconnect();
                 finish();
             });

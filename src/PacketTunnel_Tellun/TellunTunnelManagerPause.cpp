@@ -11,12 +11,18 @@ namespace kestovane {
 using platform::Context;
 using platform::Result;
 
+bool TellunTunnelManager::whilePaused(const std::function<void()>& action) const {
+    std::lock_guard guard(stateLock_);
+    if (isPaused_) action();
+    return isPaused_;
+}
+
 void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
     onSerialQueue([this, seconds] {
         if (isPaused()) return logTunnel("VPN already paused");
         logTunnel("Pausing VPN for {}s", seconds);
         setPaused(true);
-        s_.webContentBlockerManager->stopVpnWebContentBlocker();
+        onConnectionQueue([this] { s_.webContentBlockerManager->stopVpnWebContentBlocker(); });
         wakeReconnectFallback_.cancel();
         wakeReconnectFallback_ = {};
         s_.reconnectionHandler->cancelPendingWork();
@@ -31,10 +37,10 @@ void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
                 if (!self) return;
                 onSerialQueue([this, begun, seconds, removed] {
                     if (epoch() != begun) return;
-                    if (removed)
-                        pauseWithoutSettings(seconds);
-                    else
-                        pauseFailed(removed.error());
+                    if (removed) return pauseWithoutSettings(seconds);
+                    // Some of the settings may be gone: only a new session brings all of them back.
+                    logTunnelError("Failed to pause VPN: {}", removed.error().text());
+                    resumeVPN();
                 });
             });
     });
@@ -53,22 +59,13 @@ void TellunTunnelManager::pauseWithoutSettings(std::uint64_t seconds) {
         if (!categories) return;
         onSerialQueue([this, begun, categories] {
             if (epoch() != begun) return;
-            nonVpnStartTask_ =
+            nonVpnStartTask_.store(
                 platform::Task<>("blocker start", Context(surroundings_.clock),
                                  [blocker = s_.webContentBlockerManager, mask = *categories](const Context& context) {
                                      blocker->startNonVpnWebContentBlocker(context, mask);
-                                 });
+                                 }));
         });
     });
-}
-
-/// The routes still lead into the tunnel: it goes on as if nobody had asked.
-void TellunTunnelManager::pauseFailed(const platform::Error& error) {
-    logTunnelError("Failed to pause VPN: {}", error.text());
-    setPaused(false);
-    configureWebContentBlockerOnTunnelStart();
-    restartNetworkMonitoring();
-    resumePinger();
 }
 
 void TellunTunnelManager::pauseDidEnd() {
@@ -81,18 +78,12 @@ void TellunTunnelManager::resumeVPN() {
         if (!isPaused()) return logTunnel("VPN not paused, nothing to resume");
         logTunnel("Resuming VPN");
         s_.tunnelPauseVpnManager->resumeVpn();
+        // Still paused: from then on the blocker leaves the settings to the VPN.
+        if (s_.tunnelPreferences->isWebContentBlockerEnabled.get())
+            s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
         setPaused(false);
-        auto reconnect = [this, weak = weak_from_this(), begun = epoch()](const Result<>&) {
-            if (auto self = weak.lock(); !self || epoch() != begun) return;
-            if (s_.tunnelPreferences->isWebContentBlockerEnabled.get())
-                s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
-            fullRestartRetryCount_ = 0;
-            connectFreshSession("Resume");
-        };
-        // The blocker's start may take a moment to notice its end.
-        if (!nonVpnStartTask_) return reconnect({});
-        nonVpnStartTask_.cancel();
-        nonVpnStartTask_.promise().then(serialQueue_, reconnect);
+        fullRestartRetryCount_ = 0;
+        connectFreshSession("Resume");
     });
 }
 

@@ -170,7 +170,7 @@ void TellunTunnelManager::connectFreshSession(const std::string& reason) {
         const auto connected = connectTunnel(tunnel.fd, options);
         // As at the start: what is applied, and whether it still may be, is settled on the serial queue.
         onSerialQueue([=, this] {
-            if (epoch() != begun) return disconnectVPNClientAsync();
+            if (epoch() != begun) return;
             if (!connected) {
                 logTunnelError("{}: connect failed, scheduling retry", reason);
                 return scheduleFullClientRestartRetry();

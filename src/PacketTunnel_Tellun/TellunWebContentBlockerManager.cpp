@@ -38,19 +38,24 @@ TellunWebContentBlockerManager::TellunWebContentBlockerManager(
 void TellunWebContentBlockerManager::startVpnWebContentBlocker(const Configuration& protocolConfiguration,
                                                                std::int64_t categories) {
     logTunnel("WCB startVpnWebContentBlocker called with categories: {}", categories);
-    endNonVpnStart();
     tunnelPreferences_->isWebContentBlockerIpv6NetworkDetected.set(std::nullopt);
     const auto credentials = credentialsBuilder_->getCredentials(protocolConfiguration);
     if (!credentials) return logTunnelError("WCB credentials resolution failed — cannot start");
     logTunnel("WCB credentials resolved successfully");
     const auto endpoint = dnsProxyTunnelManager_->makeFilterEndpoint(*tunnelPreferences_);
     logTunnel("WCB using serverUrl: {}", textOf(endpoint));
-    const auto status = tellunAdapter_->startWebContentBlocker(maskOf(categories), *credentials, endpoint.serverUrl,
-                                                               endpoint.serverName);
-    if (status == 0)
+    const auto status = tellunAdapter_->engineQueue().sync([&]() -> std::optional<std::int32_t> {
+        // The user may have changed both while this waited; later changes wait for their turn on the queue.
+        if (!tunnelPreferences_->isWebContentBlockerEnabled.get()) return std::nullopt;
+        const auto current = tunnelPreferences_->webContentBlockerCategories.get().value_or(categories);
+        return tellunAdapter_->startWebContentBlocker(maskOf(current), *credentials, endpoint.serverUrl,
+                                                      endpoint.serverName);
+    });
+    if (!status) return logTunnel("WCB not started: switched off meanwhile");
+    if (*status == 0)
         logTunnel("WCB started successfully");
     else
-        logTunnelError("WCB start failed with status code: {}", status);
+        logTunnelError("WCB start failed with status code: {}", *status);
 }
 
 void TellunWebContentBlockerManager::stopVpnWebContentBlocker() {
@@ -85,34 +90,42 @@ void TellunWebContentBlockerManager::startNonVpnWebContentBlocker(const Context&
     const Context start = context.withCancel();
     {
         std::lock_guard guard(mutex_);
-        if (!isPaused()) return;
+        if (!tunnelPreferences_->isWebContentBlockerEnabled.get()) return; // switched off meanwhile
         if (nonVpnStart_) nonVpnStart_->cancel();
         nonVpnStart_ = start;
     }
-    bool settingsApplied = false;
-    const auto started = startWithoutVpn(start, categories, *credentials, settingsApplied);
+    const auto started = startWithoutVpn(start, categories, *credentials);
     if (started) return logTunnel("WCB non-VPN started successfully");
+
+    std::lock_guard guard(mutex_);
+    if (start.done()) return; // whoever ended it sees to the rest
     if (started.error().is(DNSProxyError::ipv6NetworkNotSupported))
         logTunnel("WCB ipv6 only network detected");
-    else if (!start.done())
+    else
         logTunnelError("WCB not started on pause. {}", started.error().text());
-    if (settingsApplied) rollBackNonVpnStart();
+    if (!hasSettings_ || isFiltering_) return;
+    nonVpnAdapter_->stopWebContentBlocker();
+    clearSettings([](const Result<>& cleared) {
+        if (!cleared) logTunnelError("WCB rollback setTunnelNetworkSettings(nil) failed: {}", cleared.error().text());
+    });
 }
 
 Result<> TellunWebContentBlockerManager::startWithoutVpn(const Context& start, std::int64_t categories,
-                                                         const std::string& credentials, bool& settingsApplied) {
+                                                         const std::string& credentials) {
     const auto resolver = dnsProxyTunnelManager_->getSupportedSystemDNSAddress(start, *tunnelPreferences_);
     if (!resolver) return fail(resolver.error());
-    if (auto applied = applySettings(start); !applied) return fail(applied.error());
-    settingsApplied = true;
+    if (auto applied = applySettings(start); !applied) return applied;
 
     const auto endpoint = dnsProxyTunnelManager_->makeFilterEndpoint(*tunnelPreferences_);
     std::lock_guard guard(mutex_);
     if (auto ended = start.error()) return fail(*ended);
     logTunnel("WCB non-VPN using serverUrl: {}", textOf(endpoint));
-    const auto status = nonVpnAdapter_->startWebContentBlocker(*resolver, maskOf(categories), credentials,
+    // The latest, which the user may have chosen since the start began.
+    const auto current = tunnelPreferences_->webContentBlockerCategories.get().value_or(categories);
+    const auto status = nonVpnAdapter_->startWebContentBlocker(*resolver, maskOf(current), credentials,
                                                                endpoint.serverUrl, endpoint.serverName);
-    if (status == 0) return {};
+    isFiltering_ = status == 0;
+    if (isFiltering_) return {};
     logTunnelError("WCB non-VPN tunnel settings applied but enabling failed with status code: {}", status);
     return fail(DNSProxyError::filterStartFailed(status));
 }
@@ -122,26 +135,24 @@ Result<> TellunWebContentBlockerManager::applySettings(const Context& start) {
     {
         std::lock_guard guard(mutex_);
         if (auto ended = start.error()) return fail(*ended);
-        packetTunnelInterface_->setTunnelNetworkSettings(dnsProxyTunnelManager_->makeTunnelNetworkSettings(),
-                                                         [applied](const Result<>& result) { applied.settle(result); });
+        const bool isPaused = whilePaused([&] {
+            packetTunnelInterface_->setTunnelNetworkSettings(
+                dnsProxyTunnelManager_->makeTunnelNetworkSettings(),
+                [applied](const Result<>& result) { applied.settle(result); });
+            hasSettings_ = true;
+        });
+        if (!isPaused) {
+            start.cancel();
+            return fail(platform::ErrCanceled);
+        }
     }
     return applied.wait();
 }
 
-void TellunWebContentBlockerManager::rollBackNonVpnStart() {
-    std::lock_guard guard(mutex_);
-    // Whoever ended the start has cleared the settings, or has put others in their place, which must stay.
-    if (!isPaused() || (nonVpnStart_ && nonVpnStart_->done())) return;
-    nonVpnAdapter_->stopWebContentBlocker();
+void TellunWebContentBlockerManager::clearSettings(const platform::tunnel::Completion& completion) {
+    whilePaused([&] { packetTunnelInterface_->setTunnelNetworkSettings(std::nullopt, completion); });
+    hasSettings_ = isFiltering_ = false;
     tunnelPreferences_->isWebContentBlockerIpv6NetworkDetected.set(std::nullopt);
-    packetTunnelInterface_->setTunnelNetworkSettings(std::nullopt, [](const Result<>& cleared) {
-        if (!cleared) logTunnelError("WCB rollback setTunnelNetworkSettings(nil) failed: {}", cleared.error().text());
-    });
-}
-
-void TellunWebContentBlockerManager::endNonVpnStart() {
-    std::lock_guard guard(mutex_);
-    if (nonVpnStart_) nonVpnStart_->cancel();
 }
 
 void TellunWebContentBlockerManager::stopNonVpnWebContentBlocker() {
@@ -149,8 +160,7 @@ void TellunWebContentBlockerManager::stopNonVpnWebContentBlocker() {
     std::lock_guard guard(mutex_);
     if (nonVpnStart_) nonVpnStart_->cancel();
     const auto status = nonVpnAdapter_->stopWebContentBlocker();
-    packetTunnelInterface_->setTunnelNetworkSettings(std::nullopt, [](const Result<>&) {});
-    tunnelPreferences_->isWebContentBlockerIpv6NetworkDetected.set(std::nullopt);
+    clearSettings([](const Result<>&) {});
     if (status == 0)
         logTunnel("WCB non-VPN disabled successfully");
     else
@@ -162,9 +172,10 @@ bool TellunWebContentBlockerManager::updateNonVpnWebContentBlockerCategories(std
         logTunnel("WCB categories not updated on pause because WCB is disabled");
         return false;
     }
+    tunnelPreferences_->webContentBlockerCategories.set(categories);
+    std::lock_guard guard(mutex_); // a start under way takes the new ones, or has its filter by now
     nonVpnAdapter_->updateCategories(maskOf(categories));
     nonVpnAdapter_->invalidateWebContentBlockerCache();
-    tunnelPreferences_->webContentBlockerCategories.set(categories);
     logTunnel("WCB categories updated on pause with {}", categories);
     return true;
 }

@@ -9,8 +9,8 @@
 
 namespace kestovane {
 
-/// Filters names in the VPN, or without it. A start without the VPN takes seconds; whatever stops this mode meanwhile,
-/// or starts the other, ends that start before it can lay its settings over the VPN's.
+/// Filters names in the VPN, or without it. A start without the VPN takes seconds; whatever stops this mode meanwhile
+/// ends that start, and nothing of this mode touches the network settings once the VPN is no longer paused.
 class TellunWebContentBlockerManager final : public TellunWebContentBlockerManagerProtocol {
 public:
     TellunWebContentBlockerManager(std::shared_ptr<TellunWebContentBlockerAdapterProtocol> tellunAdapter,
@@ -20,8 +20,11 @@ public:
                                    std::shared_ptr<WebContentBlockerCredentialsBuilderProtocol> credentialsBuilder,
                                    std::shared_ptr<DNSProxyPacketTunnelManagerProtocol> dnsProxyTunnelManager);
 
-    /// Whether the VPN is paused, the only time for the mode without it. Asked under the manager's lock.
-    std::function<bool()> isPaused = [] { return true; };
+    /// Runs an action that doesn't wait, if the VPN is paused, and says whether it is. It stays paused meanwhile.
+    std::function<bool(const std::function<void()>& action)> whilePaused = [](const auto& action) {
+        action();
+        return true;
+    };
 
     void startVpnWebContentBlocker(const Configuration& protocolConfiguration, std::int64_t categories) override;
     void stopVpnWebContentBlocker() override;
@@ -32,12 +35,11 @@ public:
 
 private:
     platform::Result<> startWithoutVpn(const platform::Context& start, std::int64_t categories,
-                                       const std::string& credentials, bool& settingsApplied);
+                                       const std::string& credentials);
     /// The settings take effect only if the start is still wanted.
     platform::Result<> applySettings(const platform::Context& start);
-    void rollBackNonVpnStart();
-    /// Ends a start without the VPN that is under way. Its thread finds out by itself.
-    void endNonVpnStart();
+    /// With the lock held: takes the settings of this mode back.
+    void clearSettings(const platform::tunnel::Completion& completion);
 
     std::shared_ptr<TellunWebContentBlockerAdapterProtocol> tellunAdapter_;
     std::shared_ptr<TellunNonVPNWCBAdapterProtocol> nonVpnAdapter_;
@@ -48,6 +50,8 @@ private:
 
     std::mutex mutex_;
     std::optional<platform::Context> nonVpnStart_; // of the latest start
+    bool hasSettings_ = false;                     // those of the mode without the VPN
+    bool isFiltering_ = false;                     // in that mode
 };
 
 } // namespace kestovane

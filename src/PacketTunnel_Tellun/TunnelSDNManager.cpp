@@ -61,7 +61,9 @@ void TunnelSDNManager::start(const std::optional<std::string>& bindToInterface,
             log("Start SDN Manager, interface " + bindToInterface.value_or("nil"));
             stopped_ = false;
             dareServiceClient_->connect(bindToInterface);
-            statusTimer_ = serial_.every(firstStatus, statusInterval, [this] { checkStatus(retries, ++statusRound_); });
+            statusTimer_ = serial_.every(firstStatus, statusInterval, [this] {
+                if (!std::exchange(isCheckingStatus_, true)) checkStatus(retries);
+            });
         }
         applySDNSettings(delay);
     });
@@ -87,6 +89,7 @@ void TunnelSDNManager::stopNow() {
     statusTimer_.cancel();
     dareServiceClient_->close();
     stopped_ = true;
+    isCheckingStatus_ = false;
     ++run_;
 }
 
@@ -131,17 +134,15 @@ void TunnelSDNManager::reroute(int attemptsLeft, unsigned round) {
 
 // MARK: watching
 
-void TunnelSDNManager::checkStatus(int attemptsLeft, unsigned round) {
-    if (round != statusRound_) return;
-    whenSettled<SDNStatus>(dareServiceClient_->getSDNStatus(),
-                           [this, attemptsLeft, round](const Result<SDNStatus>& status) {
-                               if (status)
-                                   handle(*status);
-                               else if (attemptsLeft > 0)
-                                   later(statusCooldown, [=, this] { checkStatus(attemptsLeft - 1, round); });
-                               else
-                                   postRotatorStatus({});
-                           });
+void TunnelSDNManager::checkStatus(int attemptsLeft) {
+    whenSettled<SDNStatus>(dareServiceClient_->getSDNStatus(), [this, attemptsLeft](const Result<SDNStatus>& status) {
+        if (!status && attemptsLeft > 0) return later(statusCooldown, [=, this] { checkStatus(attemptsLeft - 1); });
+        isCheckingStatus_ = false;
+        if (status)
+            handle(*status);
+        else
+            postRotatorStatus({});
+    });
 }
 
 void TunnelSDNManager::handle(const SDNStatus& status) {

@@ -34,7 +34,7 @@ private:
     // On the queue.
     void applySDNSettings(platform::Duration delay = platform::Duration::zero());
     void reroute(int attemptsLeft, unsigned round);
-    void checkStatus(int attemptsLeft, unsigned round);
+    void checkStatus(int attemptsLeft);
     void handle(const SDNStatus& status);
     void stopNow();
     /// Calls `handler` on the queue with the outcome, unless the manager was stopped meanwhile.
@@ -47,7 +47,8 @@ private:
     // Touched on the queue alone.
     bool stopped_ = true;
     unsigned run_ = 0; // grows with every stop: what was under way belongs to the past
-    unsigned applyRound_ = 0, statusRound_ = 0;
+    unsigned applyRound_ = 0;
+    bool isCheckingStatus_ = false; // a dead service may take minutes
     platform::Source statusTimer_;
     platform::Queue serial_; // last: its thread ends first
 };

@@ -139,6 +139,7 @@ Promise<SDNStatus> DAREServiceClient::getSDNStatus() {
         auto reply =
             call<SDNStatusRequest, SDNStatusReply>(channel, context, Method(&DAREService::Stub::GetSDNStatus), {});
         if (!reply) return fail(reply.error());
+        logDiag("DARE getSDNStatus status: KRAPI.DARE_SDNStatusReply");
         const double rotationIn =
             static_cast<double>(reply->next_rotation()) - platform::Clock::system().date().secondsSince1970;
         logDiag(fmt::format("DARE SDNStatusReply – status: {}, currentEnabledUnit: {}, nextRotation(rotator only): {}s",

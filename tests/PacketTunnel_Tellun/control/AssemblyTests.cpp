@@ -37,7 +37,7 @@ TEST(AssemblyTest, JoinsTheServicesOfTheTunnel) {
     EXPECT_EQ(DI::resolve<TellunReconnectionHandler>()->delegate.lock(), manager);
     EXPECT_EQ(DI::resolve<TellunVPNEventHandler>()->delegate.lock(), manager);
     EXPECT_EQ(DI::resolve<TunnelPauseVpnManager>()->delegate.lock(), manager);
-    EXPECT_FALSE(DI::resolve<TellunWebContentBlockerManager>()->isPaused());
+    EXPECT_FALSE(DI::resolve<TellunWebContentBlockerManager>()->whilePaused([] {}));
     EXPECT_TRUE(DI::resolve<TunnelIpRotatorEventsCounterListener>());
     const std::vector<std::string> servers = {"10.8.0.1"}, others = {"10.8.0.2", "10.8.0.3"};
     EXPECT_EQ(DI::resolveWith<TunnelNoNetPinging>(servers), DI::resolveWith<TunnelNoNetPinging>(others));

@@ -12,8 +12,11 @@ ScriptedEngine::~ScriptedEngine() { engine = nullptr; }
 ScriptedEngine& ScriptedEngine::current() { return *engine; }
 
 void ScriptedEngine::called(const std::string& function) {
-    std::lock_guard guard(mutex_);
-    ++calls_[function];
+    {
+        std::lock_guard guard(mutex_);
+        ++calls_[function];
+    }
+    during(function);
 }
 int ScriptedEngine::calls(const std::string& function) {
     std::lock_guard guard(mutex_);
@@ -44,21 +47,22 @@ void ScriptedEngine::emit(int code, std::string text) {
 void VPNClientSetLogger(void*, Logger) {}
 
 int VPNClientConnect(ConnectOptions options, ConnectResponse* response) {
-    engine->called("connect");
     engine->keep(options.dynamic_opts);
     engine->hook = options.event_hook_cb;
-    engine->whileConnecting();
+    engine->called("connect");
     *response = {{2, 16, {{10, 8, 0, 2}}}, {2, 32, {{10, 8, 0, 1}}}, 1364, engine->transport};
-    engine->isConnected = engine->connectResult == 1;
-    return engine->connectResult;
+    const int result = engine->failures > 0 && engine->failures-- > 0 ? -1 : engine->connectResult.load();
+    engine->isConnected = result == 1;
+    return result;
 }
 int VPNClientReconnect(DynamicConnectionOptions options, bool, ConnectResponse* response) {
-    engine->called("reconnect");
     engine->keep(options);
+    engine->called("reconnect");
     *response = {{2, 16, {{10, 8, 0, 3}}}, {2, 32, {{10, 8, 0, 1}}}, 1364, engine->transport};
     if (!engine->isConnected) return -3;
-    engine->isConnected = engine->reconnectResult > 0;
-    return engine->reconnectResult;
+    const int result = engine->failures > 0 && engine->failures-- > 0 ? -1 : engine->reconnectResult.load();
+    engine->isConnected = result > 0;
+    return result;
 }
 int VPNClientDisconnect() {
     engine->called("disconnect");
@@ -85,10 +89,14 @@ int VPNClientEnableDNSFilter(DNSFilterOptions*) {
 }
 int VPNClientDisableDNSFilter() { return engine->isFiltering.exchange(false) ? 0 : 3; }
 int DNSTunOn(int, ResolveOptions*, DNSFilterOptions*) {
+    engine->called("tunOn");
     if (engine->dnsTunOn == 0) engine->isDnsOnly = true;
     return engine->dnsTunOn;
 }
-int DNSTunOff() { return engine->isDnsOnly.exchange(false) ? 0 : 1; }
+int DNSTunOff() {
+    engine->called("tunOff");
+    return engine->isDnsOnly.exchange(false) ? 0 : 1;
+}
 int DNSFilterSetCredentials(const char*) { return 0; }
 void DNSFilterSetCategories(uint64_t) { engine->called("categories"); }
 void DNSFilterSetServerTimeout(int) {}

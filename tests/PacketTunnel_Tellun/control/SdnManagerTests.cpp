@@ -21,7 +21,10 @@ struct FakeService final : DAREServiceProtocol {
     }
     platform::Promise<SDNStatus> getSDNStatus() override {
         std::lock_guard guard(mutex);
-        return platform::Promise<SDNStatus>::settled(status);
+        if (!isDead) return platform::Promise<SDNStatus>::settled(status);
+        platform::Promise<SDNStatus> answer(clock);
+        queue.after(10s, [answer] { answer.reject(platform::Error("unavailable")); });
+        return answer;
     }
     std::vector<std::string> taken() {
         std::lock_guard guard(mutex);
@@ -33,6 +36,8 @@ struct FakeService final : DAREServiceProtocol {
     std::vector<std::string> reroutes;
     int failures = 0;
     SDNStatus status;
+    std::atomic<bool> isDead = false;
+    platform::Queue queue{"service", clock};
 };
 
 struct SdnManagerTest : testing::Test {
@@ -91,6 +96,11 @@ TEST_F(SdnManagerTest, ARotationIsCountedOnce) {
     rerouted();
     clock.advance(60s);
     EXPECT_EQ(sessionInfo->vpnSessionInfo()->ipRotatorEventCount, 2);
+
+    EXPECT_EQ(sessionInfo->vpnSessionInfo()->isIPRotatorAvailable, true);
+    service->isDead = true;
+    clock.advance(200s);
+    EXPECT_EQ(sessionInfo->vpnSessionInfo()->isIPRotatorAvailable, false);
     manager->stop();
     clock.settle();
 }

@@ -23,11 +23,13 @@ struct FakeCredentials final : WebContentBlockerCredentialsBuilderProtocol {
 
 /// Finds the machine's resolver within 2 seconds.
 struct FakeDnsProxy final : DNSProxyPacketTunnelManager {
+    explicit FakeDnsProxy(platform::Clock& clock) : clock(clock) {}
     Result<std::string> getSupportedSystemDNSAddress(const Context& context,
                                                      const TunnelPreferencesProtocol&) const override {
-        if (!context.sleep(2s)) return platform::fail(*context.error());
+        if (!clock.sleepFor(2s, context.token())) return platform::fail(*context.error());
         return "192.0.2.53:53";
     }
+    platform::Clock& clock;
 };
 
 /// Without a TUN device.
@@ -64,15 +66,12 @@ FakeSystem::FakeSystem(platform::Clock& clock) : queue_("system", clock) {
 
 void FakeSystem::setTunnelNetworkSettings(std::optional<NetworkSettings> settings, Completion completion) {
     queue_.after(100ms, [this, settings = std::move(settings), completion = std::move(completion)] {
-        if (failures > 0) {
-            --failures;
-            return completion(platform::fail("refused"));
-        }
-        {
+        const bool isRefused = failures > 0 && failures-- > 0;
+        if (!isRefused || !settings) { // a failed removal leaves no whole settings either
             std::lock_guard guard(mutex_);
             settings_ = settings;
         }
-        completion({});
+        completion(isRefused ? platform::fail("refused") : Result<>());
     });
 }
 
@@ -83,7 +82,7 @@ void FakeSystem::flushDnsCache(Completion completion) {
 
 void FakeSystem::endProcess() {
     std::cerr << "process ended after " << ScriptedEngine::current().calls("connect") << " connects" << std::endl;
-    std::_Exit(0);
+    std::_Exit(exitStatus);
 }
 
 std::optional<NetworkSettings> FakeSystem::settings() {
@@ -116,7 +115,7 @@ TunnelFixture::TunnelFixture() : network(networkOf("192.168.1.20")) {
     pauseManager->cancelTimerOnly();
     blocker = std::make_shared<TellunWebContentBlockerManager>(client, std::make_shared<DnsOnlyAdapter>(), system,
                                                                preferences, std::make_shared<FakeCredentials>(),
-                                                               std::make_shared<FakeDnsProxy>());
+                                                               std::make_shared<FakeDnsProxy>(clock));
 
     TunnelSurroundings surroundings{.clock = clock};
     surroundings.acquireTunnel = [] { return TunnelFileDescriptorInfo{7, "tun7"}; };
@@ -136,7 +135,7 @@ TunnelFixture::TunnelFixture() : network(networkOf("192.168.1.20")) {
     reconnectionHandler->delegate = manager;
     eventHandler->delegate = manager;
     pauseManager->delegate = manager;
-    blocker->isPaused = [this] { return manager->isPaused(); };
+    blocker->whilePaused = [this](const auto& action) { return manager->whilePaused(action); };
     messageHandler =
         std::make_shared<TellunMessageHandler>(manager, manager, sessionInfo, sdnManager, blocker, system, preferences);
 }
@@ -151,7 +150,15 @@ std::string TunnelFixture::start(const platform::tunnel::StartOptions& options) 
     return result ? "" : result.error().text();
 }
 
+void TunnelFixture::tell(const std::string& command) {
+    ++unanswered;
+    messageHandler->handleAppMessage(platform::Bytes(command.begin(), command.end()),
+                                     [this](const auto&) { --unanswered; });
+}
+
 std::string TunnelFixture::traffic() {
+    platform::Queue::main().sync([] {}); // the engine's events go through it, and it has a clock of its own
+    clock.advanceUntil([this] { return unanswered == 0; });
     clock.advance(30s);
     const auto settings = system->settings();
     const bool leadsToVpn = settings && settings->remoteAddress == "192.0.2.1";

@@ -26,6 +26,7 @@ public:
                                                                                 const std::string&) override {
         return nullptr;
     }
+    static constexpr int exitStatus = 9; // a test that did not ask for the end must fail
     [[noreturn]] void endProcess() override;
 
     std::optional<platform::tunnel::NetworkSettings> settings();
@@ -61,6 +62,9 @@ struct TunnelFixture : testing::Test {
 
     /// Starts and waits; the error's text when it failed.
     std::string start(const platform::tunnel::StartOptions& options = {});
+    /// Sends a command as the application does.
+    void tell(const std::string& command);
+    std::atomic<int> unanswered = 0;
     /// Where the traffic goes once everything has come to rest: "vpn", "direct", "direct, names filtered", or what is
     /// wrong.
     std::string traffic();

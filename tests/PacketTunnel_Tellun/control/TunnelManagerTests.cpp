@@ -79,12 +79,30 @@ TEST_F(TunnelManagerTest, AFailedPauseIsNoPause) {
     EXPECT_FALSE(pauseManager->isVpnPaused());
 }
 
-TEST_F(TunnelManagerTest, APauseDuringTheConnectHolds) {
-    engine.whileConnecting = [this] { manager->pauseVPN(3600); };
+TEST_F(TunnelManagerTest, APauseBeforeOrDuringTheConnectHolds) {
+    manager->pauseVPN(3600);
     EXPECT_EQ(start(), "");
     EXPECT_EQ(traffic(), "direct");
-    engine.whileConnecting = [] {};
     manager->resumeVPN();
+    EXPECT_EQ(traffic(), "vpn");
+
+    engine.during = [this](const auto& function) {
+        if (function == "connect") manager->pauseVPN(3600);
+    };
+    engine.connectResult = -1; // nobody minds any more
+    EXPECT_EQ(start(), "");
+    EXPECT_EQ(traffic(), "direct");
+}
+
+TEST_F(TunnelManagerTest, AResumeDuringTheConnectConnectsAnew) {
+    engine.during = [this](const auto& function) {
+        if (function != "connect" || engine.calls("connect") > 1) return;
+        manager->pauseVPN(3600);
+        while (!manager->isPaused()) std::this_thread::yield();
+        manager->resumeVPN();
+        while (manager->isPaused()) std::this_thread::yield(); // from here on the next connect waits for this one
+    };
+    EXPECT_EQ(start(), "");
     EXPECT_EQ(traffic(), "vpn");
 }
 
@@ -111,14 +129,17 @@ TEST_F(TunnelManagerTest, CommandsAtAnyMomentLeaveOneOfTheStatesWhole) {
         [&] { moveTo(networkOf("192.168." + std::to_string(one(200)) + ".5")); },
         [&] { engine.emit(EngineEventSelfhealingNeedReconnect, "192.0.2.1"); },
         [&] { manager->handleSystemWake(); },
-        [&] {
-            const std::string on = R"({"enableWebContentBlocker":{"_0":4}})";
-            messageHandler->handleAppMessage(platform::Bytes(on.begin(), on.end()), {});
-        },
-        [&] {
-            const std::string off = R"({"disableWebContentBlocker":{}})";
-            messageHandler->handleAppMessage(platform::Bytes(off.begin(), off.end()), {});
-        },
+        [&] { tell(R"({"enableWebContentBlocker":{"_0":4}})"); },
+        [&] { tell(R"({"disableWebContentBlocker":{}})"); },
+        [&] { moveTo(std::nullopt); },
+        [&] { manager->noNetDetected({}); },
+        [&] { engine.failures = 1 + one(2); },
+        [&] { system->failures = 1 + one(2); },
+    };
+    // The engine takes its time, as it does in earnest.
+    engine.during = [](const auto&) {
+        const auto now = std::chrono::steady_clock::now().time_since_epoch().count();
+        std::this_thread::sleep_for(now / 1000 % 4 * 500us);
     };
     ASSERT_EQ(start(), "");
     for (int round = 0; round < 40; ++round) {
@@ -155,7 +176,8 @@ TEST_F(TunnelManagerTest, EndsTheProcessWhenNoRestartHelps) {
             manager->reconnectTunnel();
             clock.advance(10min);
         },
-        testing::ExitedWithCode(0), "process ended after 7 connects"); // the start, a restart and 5 retries
+        testing::ExitedWithCode(FakeSystem::exitStatus),
+        "process ended after 7 connects"); // the start, a restart and 5 retries
 }
 
 TEST_F(TunnelManagerTest, HealsToAnotherServer) {
@@ -228,7 +250,7 @@ TEST_F(TunnelManagerTest, StopsInOrderAndEndsTheProcess) {
                 1, [this] { std::fprintf(stderr, "connected at the end: %d\n", engine.isConnected.load()); });
             clock.advance(10s);
         },
-        testing::ExitedWithCode(0), "connected at the end: 0");
+        testing::ExitedWithCode(FakeSystem::exitStatus), "connected at the end: 0");
 }
 
 } // namespace kestovane
