@@ -78,7 +78,7 @@ void TellunTunnelManager::resumeVPN() {
         if (!isPaused()) return logTunnel("VPN not paused, nothing to resume");
         logTunnel("Resuming VPN");
         s_.tunnelPauseVpnManager->resumeVpn();
-        // Still paused: from then on the blocker leaves the settings to the VPN.
+        // While it is still paused: afterwards the blocker leaves the network settings to the VPN.
         if (s_.tunnelPreferences->isWebContentBlockerEnabled.get())
             s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
         setPaused(false);

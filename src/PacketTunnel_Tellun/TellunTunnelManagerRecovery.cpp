@@ -199,11 +199,12 @@ void TellunTunnelManager::freshSessionConnected(const std::string& reason, const
     logTunnel("{}: succeeded, resuming monitoring", reason);
     s_.vpnSessionInfoManager->saveSession();
     configureWebContentBlockerOnTunnelStart();
-    // A start into a stored pause has not made the pinger yet.
-    if (tunnelNoNetPingManager_)
+    if (tunnelNoNetPingManager_) {
         resumePinger();
-    else
+    } else { // the start was paused before it came to these
+        surroundings_.startIpRotationListener();
         startNoNetPinger();
+    }
     restartNetworkMonitoring();
     s_.sdnManager->wake(interfaceName);
 }
