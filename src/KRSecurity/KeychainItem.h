@@ -5,8 +5,10 @@
 
 namespace kestovane {
 
-/// The group that the application and its extensions read each other's items in.
-const std::string& keychainApplicationGroup();
+struct AccessGroups {
+    /// The group that the application and its extensions read each other's items in.
+    static const std::string& applicationGroup();
+};
 
 /// The application's identifier followed by a suffix: the services' names.
 struct Service {

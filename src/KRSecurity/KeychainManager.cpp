@@ -29,7 +29,7 @@ void reportFailure(const char* what, const std::string& service, const Result<T>
 
 } // namespace
 
-const std::string& keychainApplicationGroup() {
+const std::string& AccessGroups::applicationGroup() {
     static const std::string group = BundleUtils::teamIdentifierPrefix() + BundleUtils::applicationGroup();
     return group;
 }
@@ -37,7 +37,7 @@ const std::string& keychainApplicationGroup() {
 Service Service::of(const std::string& suffix) { return {BundleUtils::mainAppBundleIdentifier() + suffix}; }
 
 KeychainHandle KeychainManager::createKeychain(const KeychainItem& item) const {
-    return createKeychain(item.service, item.isShared ? std::optional(keychainApplicationGroup()) : std::nullopt);
+    return createKeychain(item.service, item.isShared ? std::optional(AccessGroups::applicationGroup()) : std::nullopt);
 }
 
 KeychainHandle KeychainManager::createKeychain(const std::string& service,

@@ -32,6 +32,8 @@ public:
     virtual KeychainHandle createKeychain(const KeychainItem& item) const;
     virtual KeychainHandle createKeychain(const std::string& service,
                                           const std::optional<std::string>& accessGroup) const;
+    /// Would name the programs that may use new items; in the direct flavour, which this is, none are named.
+    virtual KeychainHandle setupAppAndExtensionPermissions(const KeychainHandle& handle) const { return handle; }
 };
 
 /// The configurations of the user's own locations, by name.

@@ -24,7 +24,7 @@ private:
     std::shared_ptr<std::shared_ptr<void>> observation_;
 };
 
-struct CFNotificationName {
+struct DarwinNotification {
     std::string name;
     void post() const { platform::store::postShared(name); }
     /// `callBack` runs on a queue of the system's.
@@ -34,11 +34,11 @@ struct CFNotificationName {
 };
 
 namespace DarwinNotifications {
-inline const CFNotificationName vpnGotResumed{"com.kestovane.vpn_got_resumed"};
-inline const CFNotificationName vpnPausedForTrustedNetwork{"com.kestovane.vpn_paused_for_trusted_network"};
-inline const CFNotificationName webContentBlockerIPv6Detected{"com.kestovane.wcb_ipv6_detected"};
-inline const CFNotificationName tunnelServerIpsChanged{"com.kestovane.tunnel_server_ips_changed"};
-inline const CFNotificationName tunnelInterfaceChanged{"com.kestovane.tunnel_interface_changed"};
+inline const DarwinNotification vpnGotResumed{"com.kestovane.vpn_got_resumed"};
+inline const DarwinNotification vpnPausedForTrustedNetwork{"com.kestovane.vpn_paused_for_trusted_network"};
+inline const DarwinNotification webContentBlockerIPv6Detected{"com.kestovane.wcb_ipv6_detected"};
+inline const DarwinNotification tunnelServerIpsChanged{"com.kestovane.tunnel_server_ips_changed"};
+inline const DarwinNotification tunnelInterfaceChanged{"com.kestovane.tunnel_interface_changed"};
 } // namespace DarwinNotifications
 
 } // namespace kestovane

@@ -22,15 +22,19 @@ inline constexpr bool isMap = false;
 template <class T>
 inline constexpr bool isMap<std::map<std::string, T>> = true;
 
-UserDefaults tunnelStore() {
-    if (kDIRECT) return platform::store::Preferences::standard();
-    return platform::store::Preferences::suite(BundleUtils::tunnelGroup());
-}
-
-/// Only `migrate` writes here.
+/// The process's own; the application's is the one that it shares with its group.
 UserDefaults directStore() {
     return BundleUtils::isMainApp(platform::Bundle::main()) ? KRSettings::standard().userDefaults
                                                             : platform::store::Preferences::standard();
+}
+
+UserDefaults tunnelStore() {
+    return kDIRECT ? directStore() : platform::store::Preferences::suite(BundleUtils::tunnelGroup());
+}
+
+/// Only the API's tokens report what becomes of them.
+void logTokens(const std::string& message) {
+    DiagLog::shared()->logInfo("apiTokens " + message, {}, {"TunnelPreferences", "apiTokens"});
 }
 
 } // namespace
@@ -100,7 +104,7 @@ template <class T>
 T TunnelPreferences::Coded<T>::read(const std::optional<Property>& stored) const {
     const auto* data = stored ? stored->as<platform::Bytes>() : nullptr;
     if (!data) {
-        if (corrupt_ == Corrupt::keep) DiagLog::shared()->logInfo(key_ + " nil in UD");
+        if (corrupt_ == Corrupt::keep) logTokens("nil in UD");
         return {};
     }
     using Value = std::remove_cvref_t<decltype(*T())>;
@@ -112,7 +116,7 @@ T TunnelPreferences::Coded<T>::read(const std::optional<Property>& stored) const
             return std::move(*value);
     }
     switch (corrupt_) {
-    case Corrupt::keep: DiagLog::shared()->logInfo(key_ + " decoded nil from json"); break;
+    case Corrupt::keep: logTokens("decoded nil from json"); break;
     case Corrupt::remove: owner_.tunnelUserDefaults->remove(key_); break;
     case Corrupt::clearSession: owner_.clear(); break;
     }
@@ -126,7 +130,7 @@ T TunnelPreferences::Coded<T>::get() const {
 
 template <class T>
 void TunnelPreferences::Coded<T>::set(const T& value) const {
-    if (!value && corrupt_ == Corrupt::keep) DiagLog::shared()->logInfo(key_ + " setting to nil");
+    if (!value && corrupt_ == Corrupt::keep) logTokens("setting to nil");
     if (!owner_.tunnelUserDefaults) return;
     std::optional<Property> stored;
     if (value) {

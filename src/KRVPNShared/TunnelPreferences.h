@@ -33,6 +33,12 @@ class TunnelPreferences {
         /// An empty optional or null pointer when there is none.
         T get() const;
         void set(const T& value) const;
+        template <class F>
+        void modify(const F& change) const {
+            T value = get();
+            change(value);
+            set(value);
+        }
         T read(const std::optional<platform::Property>& stored) const;
 
     private:

@@ -33,7 +33,7 @@ TEST(KeychainManagerTest, KeepsEachSecretInItsPlace) {
 
 TEST(KeychainManagerTest, CleaningLeavesBlanks) {
     KeychainManager manager;
-    const auto handle = manager.createKeychain(Service::userCredentials().name, keychainApplicationGroup());
+    const auto handle = manager.createKeychain(Service::userCredentials().name, AccessGroups::applicationGroup());
     for (const char* user : {"one", "two"}) manager.setString("secret", KeychainItem::userCredentials(user));
     manager.clean(handle);
     EXPECT_EQ(handle.accounts(), (std::vector<std::string>{"one", "two"}));

@@ -88,5 +88,6 @@ TEST_F(TunnelPreferencesTest, MigrationMovesAndLosesNothing) {
     EXPECT_EQ(own->get("isVpnPaused"), std::nullopt);
     EXPECT_EQ(own->get("clientKeyID"), std::nullopt);
     EXPECT_EQ(KRSettings::standard().userDefaults->get("isVpnPaused"), Property(true));
+    EXPECT_EQ(TunnelPreferences().isVpnPaused.get(), true);
     platform::Bundle::setMain(extension);
 }

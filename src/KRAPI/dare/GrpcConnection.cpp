@@ -79,10 +79,12 @@ void GrpcConnection::run(const Context& context) {
 }
 
 Result<> GrpcConnection::connect(const Context& context) {
+    const auto host = platform::parseIPv4(options_.host);
+    if (!host) return fail("\"" + options_.host + "\" is no IPv4 address");
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_port = htons(options_.port);
-    address.sin_addr = platform::parseIPv4(options_.host).value_or(in_addr{});
+    address.sin_addr = *host;
     platform::DialOptions dial;
     dial.control = [this](int socket) { return prepare(socket, options_.bindToInterface); };
     auto socket = platform::dialTcp(address, dial, context.withTimeout(connectTimeout));

@@ -28,11 +28,12 @@ KRVPNTransportLayerPort KRSettings::VPN::port() const {
 }
 
 void KRSettings::clean(const std::string& key) const {
-    userDefaults->remove(key);
-    platform::store::Preferences::standard()->remove(key);
+    for (const UserDefaults& store : {userDefaults, platform::store::Preferences::standard()})
+        if (store) store->remove(key);
 }
 
 void KRSettings::clean() const {
+    if (!userDefaults) return;
     userDefaults->remove("selectedClusterID");
     userDefaults->set("vpn_connectOnDemandOption", 0); // off
     userDefaults->set("vpn_isKillSwitchOn", false);

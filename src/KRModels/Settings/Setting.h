@@ -56,9 +56,10 @@ public:
             auto observation = weak.lock();
             if (!observation) return;
             handler(setting.get());
-            *observation = setting.defaults_->observe(setting.key_, [setting, handler](const auto& stored) {
-                handler(stored ? setting.read(*stored) : setting.default_);
-            });
+            if (setting.defaults_)
+                *observation = setting.defaults_->observe(setting.key_, [setting, handler](const auto& stored) {
+                    handler(stored ? setting.read(*stored) : setting.default_);
+                });
         });
         return observation;
     }

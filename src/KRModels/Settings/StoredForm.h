@@ -124,11 +124,12 @@ struct StoredForm<std::map<std::string, T>> {
 /// Reports a set that can't be read back: "Failure decoding data of type Set<String>: …".
 void logSetDecodingFailure(const std::string& elementName, const platform::Error& error);
 
-/// A set is a JSON array.
+/// A set is JSON data with an array, whatever its elements are.
 template <class T>
-struct StoredForm<std::set<T>> {
+struct DefaultsSetBridge {
     static std::optional<platform::Property> save(const std::set<T>& values) {
-        return StoredForm<std::vector<T>>::save({values.begin(), values.end()});
+        std::string json = coding::toJson(std::vector<T>(values.begin(), values.end()));
+        return platform::Bytes(json.begin(), json.end());
     }
     static std::optional<std::set<T>> load(const platform::Property& stored) {
         const auto* data = stored.as<platform::Bytes>();
@@ -139,5 +140,7 @@ struct StoredForm<std::set<T>> {
         return std::nullopt;
     }
 };
+template <class T>
+struct StoredForm<std::set<T>> : DefaultsSetBridge<T> {};
 
 } // namespace kestovane

@@ -44,6 +44,9 @@ TEST_F(SettingsTest, ReadForgivinglyAndFallBackToTheirDefault) {
     EXPECT_EQ((read<std::vector<std::string>>(json(R"(["a","b"])"))), (std::vector<std::string>{"a", "b"}));
     EXPECT_EQ((read<std::vector<std::string>>(platform::PropertyList{"a"}, {"default"})),
               std::vector<std::string>{"default"});
+    Setting<std::set<SettingListType>> sections(store, "key");
+    sections.set({SettingListType::help});
+    EXPECT_EQ(sections.get(), std::set{SettingListType::help});
     EXPECT_EQ((read<std::set<std::string>>(json(R"(["b","a","b"])"))), (std::set<std::string>{"a", "b"}));
 }
 
