@@ -41,7 +41,10 @@ TEST(SelfHealingTest, AServerThatDiesLeadsToAnother) {
             EXPECT_EQ(event(EngineEventSelfhealingStarted), "");
             for (const TransportType each : engine::vpn_models::allTransports)
                 ASSERT_TRUE(network.peer->listen(each, false));
-            hasty.clock.advance(40s); // to the check, and through its waiting
+            hasty.clock.advance(30s);
+            const platform::Task<> passing("time", [&](const platform::Context& context) {
+                while (!context.done()) hasty.clock.advance(100ms); // a dead server is waited for
+            });
             EXPECT_EQ(event(EngineEventSelfhealingNeedReconnect), "10.1.0.9");
         });
         EXPECT_EQ(event(EngineEventSelfhealingFinished), "");
