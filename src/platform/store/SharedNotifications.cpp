@@ -14,14 +14,14 @@ namespace platform::store {
 
 namespace {
 
-/// The name's file, made when it is missing; it stays open for writing.
-Descriptor openFile(const std::string& name, std::filesystem::path& file) {
+/// Opens the name's file, for reading or writing, and makes it when it is missing.
+Descriptor openFile(const std::string& name, int access, std::filesystem::path& file) {
     const std::filesystem::path folder = folders::runtime() / "notifications";
     std::error_code error;
     if (std::filesystem::create_directories(folder, error))
         std::filesystem::permissions(folder, std::filesystem::perms::owner_all, error);
     file = folder / name;
-    return Descriptor(::open(file.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+    return Descriptor(::open(file.c_str(), access | O_CREAT | O_CLOEXEC, 0600));
 }
 
 Queue& deliveryQueue() {
@@ -39,7 +39,7 @@ struct Observation {
 
 void postShared(const std::string& name) {
     std::filesystem::path file;
-    openFile(name, file); // closing is what the observers hear
+    openFile(name, O_WRONLY, file); // closing is what the observers hear
 }
 
 std::shared_ptr<void> observeShared(const std::string& name, std::function<void()> heard) {
@@ -47,7 +47,7 @@ std::shared_ptr<void> observeShared(const std::string& name, std::function<void(
     observation->inotify = Descriptor(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
     observation->heard = std::move(heard);
     std::filesystem::path file;
-    openFile(name, file).reset();
+    openFile(name, O_RDONLY, file).reset(); // unheard
     if (::inotify_add_watch(observation->inotify.get(), file.c_str(), IN_CLOSE_WRITE) < 0) return nullptr;
     observation->watch =
         deliveryQueue().watch(observation->inotify.get(), POLLIN, [weak = std::weak_ptr(observation)](short) {

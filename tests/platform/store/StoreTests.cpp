@@ -190,6 +190,9 @@ TEST(SharedNotificationsTest, ReachOtherProcessesUntilTheObserverEnds) {
     };
     inAnotherProcess(post);
     EXPECT_EQ(heard.take(Context().withTimeout(5s)), 1);
+    auto late = observeShared("interface_changed", [] {}); // is no news to the others
+    postShared("something_else");
+    EXPECT_EQ(heard.take(Context().withTimeout(5s)), 2);
     observer.reset();
     inAnotherProcess(post);
     postShared("something_else");
