@@ -30,7 +30,8 @@ TEST_F(Scenario, ConnectsCarriesAllTrafficAndLeavesTheMachineAsItWas) {
 
 TEST_F(Scenario, ConnectsOverTheTransportOfItsProfile) {
     World world;
-    for (const auto& [transport, listener] : {std::pair{"tcp17000", "TCP 17000"}, {"tcp443", "TCP 443"}}) {
+    for (const auto& [transport, listener] :
+         {std::pair{"tcp17000", "TCP 17000"}, {"tcp443", "TCP 443"}, {"quic", "QUIC 443"}}) {
         SCOPED_TRACE(transport);
         world.forgetEverything();
         world.profile["providerConfiguration"]["tellun_control_transport"] = transport;
