@@ -1,5 +1,6 @@
 // The process entry: runs the tunnel, or talks to the one that runs.
 
+#include "KRLog/DiagLog.h"
 #include "PacketTunnel_Tellun/TellunTunnelProvider.h"
 #include "PacketTunnel_Tellun/program/AppCommands.h"
 #include "PacketTunnel_Tellun/program/MachineCheck.h"
@@ -7,7 +8,6 @@
 #include "platform/Bundle.h"
 #include "platform/host/ControlSocket.h"
 
-#include <cstdlib>
 #include <fmt/format.h>
 #include <iostream>
 #include <iterator>
@@ -21,11 +21,7 @@ using Words = std::vector<std::string>;
 
 namespace {
 
-platform::host::Places places() {
-    platform::host::Places places{.runFolder = platform::folders::runtime()};
-    if (const char* file = std::getenv("TELLUN_RESOLVER_FILE")) places.resolverFile = file;
-    return places;
-}
+platform::host::Places places() { return {.runFolder = platform::folders::runtime()}; }
 
 void printHelp() {
     fmt::print("tellun-tunnel {}: a VPN tunnel for this machine\n\n"
@@ -55,8 +51,11 @@ int connect(const std::string& profileFile) {
     if (!host) return complain(host.error());
     auto profile = file->install();
     if (!profile) return complain(profile.error());
-    (*host)->run(std::move(*profile),
-                 [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); });
+    (*host)->run(
+        std::move(*profile), [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); },
+        [] {
+            if (const auto log = DiagLog::shared()->tellunFileLog) log->flush();
+        });
 }
 
 /// A secret that is typed is not shown.

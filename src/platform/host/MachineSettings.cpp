@@ -39,15 +39,16 @@ void MachineSettings::watchResolverFile() {
 }
 
 Result<> MachineSettings::watch() {
-    auto addresses = netlink::subscribe(RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR);
-    if (!addresses) return fail(addresses.error());
-    addressChanges_ = std::move(*addresses);
+    auto changes =
+        netlink::subscribe(RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR | RTMGRP_IPV4_RULE | 1u << (RTNLGRP_IPV6_RULE - 1));
+    if (!changes) return fail(changes.error());
+    networkChanges_ = std::move(*changes);
     fileChanges_ = Descriptor(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
     if (::inotify_add_watch(fileChanges_.get(), resolverFile_.parent_path().c_str(), IN_CLOSE_WRITE | IN_MOVED_TO) < 0)
         return fail(lastPosixError("watch the folder of " + resolverFile_.string()));
 
-    addressWatch_ = queue_.watch(addressChanges_.get(), POLLIN, [this](short) {
-        netlink::takeMessages(addressChanges_);
+    networkWatch_ = queue_.watch(networkChanges_.get(), POLLIN, [this](short) {
+        netlink::takeMessages(networkChanges_);
         network_.refresh(); // a failure is that of a network that has just gone; its next change brings us back
     });
     fileWatch_ = queue_.watch(fileChanges_.get(), POLLIN, [this](short) {
@@ -68,36 +69,38 @@ void MachineSettings::set(std::optional<tunnel::NetworkSettings> settings,
 }
 
 Result<> MachineSettings::apply(const std::optional<tunnel::NetworkSettings>& next) {
-    if (!next) {
-        current_.reset();
-        return firstFailure({resolver_.restore(), SystemResolver::use(network_.device(), std::nullopt),
-                             network_.clear(), sourceCheck_.restore()});
+    auto changed = next ? establish(*next) : takeBack();
+    if (changed) {
+        current_ = next;
+    } else if (current_) {
+        establish(*current_);
+    } else {
+        takeBack();
     }
+    return changed;
+}
+
+Result<> MachineSettings::establish(const tunnel::NetworkSettings& settings) {
     if (auto loosened = sourceCheck_.loosen(); !loosened) return loosened;
-    if (auto routed = network_.apply(*next); !routed) return routed;
-    auto nameServers = [this](const std::optional<tunnel::DnsSettings>& settings) {
-        auto named = resolver_.use(settings);
-        return named ? SystemResolver::use(network_.device(), settings) : named;
-    };
-    if (auto named = nameServers(next->dns); !named) {
-        if (current_) {
-            network_.apply(*current_);
-            nameServers(current_->dns);
-        } else {
-            resolver_.restore();
-            network_.clear();
-        }
-        return named;
-    }
+    if (auto routed = network_.apply(settings); !routed) return routed;
+    if (auto written = resolver_.use(settings.dns); !written) return written;
     watchResolverFile();
-    current_ = next;
-    return {};
+    return SystemResolver::use(network_.device(), settings.dns);
+}
+
+/// The routes go last: as long as something fails, the traffic stays in the tunnel.
+Result<> MachineSettings::takeBack() {
+    if (auto restored = resolver_.restore(); !restored) return restored;
+    if (auto reverted = SystemResolver::use(network_.device(), std::nullopt); !reverted) return reverted;
+    if (auto cleared = network_.clear(); !cleared) return cleared;
+    return sourceCheck_.restore();
 }
 
 Result<> MachineSettings::close() {
     return queue_.sync([this]() -> Result<> {
         isClosed_ = true;
-        return apply(std::nullopt);
+        return firstFailure({resolver_.restore(), SystemResolver::use(network_.device(), std::nullopt),
+                             network_.clear(), sourceCheck_.restore()});
     });
 }
 

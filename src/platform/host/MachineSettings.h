@@ -26,7 +26,7 @@ public:
     static Result<std::unique_ptr<MachineSettings>> open(const Places&, const std::string& device, Queue& answers);
 
     /// Requests are carried out in the order of the calls. Nothing takes all settings back. After a failure the earlier
-    /// ones are in force.
+    /// ones are in force, also when it was their removal that failed.
     void set(std::optional<tunnel::NetworkSettings>, std::function<void(const Result<>&)> completion);
     /// Takes all back at once, on the calling thread; later requests are refused.
     Result<> close();
@@ -39,6 +39,8 @@ public:
 private:
     MachineSettings(const Places&, TunnelNetwork, Queue& answers);
     Result<> apply(const std::optional<tunnel::NetworkSettings>&);
+    Result<> establish(const tunnel::NetworkSettings&);
+    Result<> takeBack();
     Result<> watch();
     void watchResolverFile();
 
@@ -50,10 +52,10 @@ private:
     std::optional<tunnel::NetworkSettings> current_;
     bool isClosed_ = false;
     const std::filesystem::path resolverFile_;
-    Descriptor addressChanges_, fileChanges_;
+    Descriptor networkChanges_, fileChanges_;
 
     Queue queue_{"network settings"};
-    Source addressWatch_, fileWatch_; // released first
+    Source networkWatch_, fileWatch_; // released first
 };
 
 } // namespace platform::host

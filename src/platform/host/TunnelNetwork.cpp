@@ -20,6 +20,8 @@ namespace {
 constexpr std::uint32_t tables[] = {17001, 17002};
 // After the kernel's own table of local addresses, before anything that leads out of the machine.
 constexpr std::uint32_t rulePriority = 17000;
+// Network managers remove what others have set up, except what seems to be the kernel's own.
+constexpr std::uint8_t protocol = RTPROT_KERNEL;
 constexpr int families[] = {AF_INET, AF_INET6};
 
 bool isOurs(std::uint32_t table) { return table == tables[0] || table == tables[1]; }
@@ -46,6 +48,12 @@ Result<> done(int status, const std::string& what) {
     return {};
 }
 
+/// What is not there any more is removed.
+Result<> removed(int status, const std::string& what) {
+    return status == -NLE_OBJ_NOTFOUND || status == -NLE_NOADDR ? Result<>() : done(status, "remove " + what);
+}
+
+/// Those that are there already are left alone.
 Result<> addRules(nl_sock* socket, std::uint32_t table) {
     for (int family : families) {
         if (!exists(family)) continue;
@@ -54,8 +62,9 @@ Result<> addRules(nl_sock* socket, std::uint32_t table) {
         rtnl_rule_set_prio(rule.get(), rulePriority);
         rtnl_rule_set_table(rule.get(), table);
         rtnl_rule_set_action(rule.get(), FR_ACT_TO_TBL);
-        if (auto added = done(rtnl_rule_add(socket, rule.get(), NLM_F_CREATE | NLM_F_EXCL), "add routing rule"); !added)
-            return added;
+        rtnl_rule_set_protocol(rule.get(), protocol);
+        const int status = rtnl_rule_add(socket, rule.get(), NLM_F_CREATE | NLM_F_EXCL);
+        if (status < 0 && status != -NLE_EXIST) return fail(netlink::error("add routing rule", status));
     }
     return {};
 }
@@ -64,20 +73,20 @@ Result<> addRules(nl_sock* socket, std::uint32_t table) {
 template <class Chosen>
 Result<> removeTables(nl_sock* socket, const Chosen& isChosen) {
     Result<> result;
-    auto note = [&](int status, const char* what) {
-        if (status < 0 && status != -NLE_OBJ_NOTFOUND && result) result = fail(netlink::error(what, status));
+    auto note = [&](const Result<>& step) {
+        if (!step && result) result = step;
     };
     auto rules =
         netlink::list("list routing rules", [&](auto** to) { return rtnl_rule_alloc_cache(socket, AF_UNSPEC, to); });
     if (!rules) return fail(rules.error());
     netlink::each<rtnl_rule>(*rules, [&](rtnl_rule* rule) {
-        if (isChosen(rtnl_rule_get_table(rule))) note(rtnl_rule_delete(socket, rule, 0), "remove routing rule");
+        if (isChosen(rtnl_rule_get_table(rule))) note(removed(rtnl_rule_delete(socket, rule, 0), "routing rule"));
     });
     auto routes =
         netlink::list("list routes", [&](auto** to) { return rtnl_route_alloc_cache(socket, AF_UNSPEC, 0, to); });
     if (!routes) return fail(routes.error());
     netlink::each<rtnl_route>(*routes, [&](rtnl_route* route) {
-        if (isChosen(rtnl_route_get_table(route))) note(rtnl_route_delete(socket, route, 0), "remove route");
+        if (isChosen(rtnl_route_get_table(route))) note(removed(rtnl_route_delete(socket, route, 0), "route"));
     });
     return result;
 }
@@ -122,7 +131,7 @@ Result<> TunnelNetwork::changeAddress(const IpPrefix& prefix, bool add) {
     // The machine's own table gets no route for it, and a new IPv6 address is good at once.
     if (add) rtnl_addr_set_flags(address.get(), IFA_F_NOPREFIXROUTE | (prefix.family == AF_INET6 ? IFA_F_NODAD : 0));
     return add ? done(rtnl_addr_add(socket_.get(), address.get(), NLM_F_CREATE), "add address " + prefix.text())
-               : done(rtnl_addr_delete(socket_.get(), address.get(), 0), "remove address " + prefix.text());
+               : removed(rtnl_addr_delete(socket_.get(), address.get(), 0), "address " + prefix.text());
 }
 
 Result<> TunnelNetwork::changeRoute(std::uint32_t table, const IpPrefix& prefix, Way way, const RoutePlan& plan,
@@ -132,7 +141,7 @@ Result<> TunnelNetwork::changeRoute(std::uint32_t table, const IpPrefix& prefix,
     rtnl_route_set_family(route.get(), static_cast<std::uint8_t>(prefix.family));
     rtnl_route_set_table(route.get(), table);
     rtnl_route_set_dst(route.get(), destination.get());
-    rtnl_route_set_protocol(route.get(), RTPROT_STATIC);
+    rtnl_route_set_protocol(route.get(), protocol);
     if (way == Way::tunnel) {
         rtnl_route_set_scope(route.get(), prefix.family == AF_INET ? RT_SCOPE_LINK : RT_SCOPE_UNIVERSE);
         rtnl_nexthop* hop = rtnl_route_nh_alloc();
@@ -148,7 +157,7 @@ Result<> TunnelNetwork::changeRoute(std::uint32_t table, const IpPrefix& prefix,
     }
     return add ? done(rtnl_route_add(socket_.get(), route.get(), NLM_F_CREATE | NLM_F_REPLACE),
                       "add route " + prefix.text())
-               : done(rtnl_route_delete(socket_.get(), route.get(), 0), "remove route " + prefix.text());
+               : removed(rtnl_route_delete(socket_.get(), route.get(), 0), "route " + prefix.text());
 }
 
 Result<std::vector<IpPrefix>> TunnelNetwork::linkNetworks() const {
@@ -177,10 +186,10 @@ Result<> TunnelNetwork::fill(std::uint32_t table, const InForce& next) {
     return addRules(socket_.get(), table);
 }
 
-Result<> TunnelNetwork::replaceAddresses(const std::vector<IpPrefix>& old, const std::vector<IpPrefix>& next) {
+Result<> TunnelNetwork::removeAddresses(const std::vector<IpPrefix>& addresses, const std::vector<IpPrefix>& except) {
     Result<> result;
-    for (const IpPrefix& address : old)
-        if (std::find(next.begin(), next.end(), address) == next.end())
+    for (const IpPrefix& address : addresses)
+        if (std::find(except.begin(), except.end(), address) == except.end())
             if (auto removed = changeAddress(address, false); !removed && result) result = removed;
     return result;
 }
@@ -214,21 +223,19 @@ Result<> TunnelNetwork::apply(const tunnel::NetworkSettings& settings) {
     };
     if (auto established = establish(); !established) {
         removeTables(socket_.get(), isNext);
-        replaceAddresses(added, {});
+        removeAddresses(added);
         return established;
     }
-    // Now both are in force, the earlier one first.
+    // Now both are in force, the earlier one first. Should that one not go, traffic still finds one of them.
     InForce old = std::exchange(inForce_, std::move(next));
-    auto removed = removeTables(socket_.get(), [&](std::uint32_t table) { return table == old.table; });
-    if (!removed) return removed;
-    return replaceAddresses(old.plan.addresses, inForce_.plan.addresses);
+    auto gone = removeTables(socket_.get(), [&](std::uint32_t table) { return table == old.table; });
+    if (!gone) return gone;
+    return removeAddresses(old.plan.addresses, inForce_.plan.addresses);
 }
 
 Result<> TunnelNetwork::clear() {
-    auto removed = removeTables(socket_.get(), isOurs);
-    auto old = std::exchange(inForce_, {});
-    auto addresses = replaceAddresses(old.plan.addresses, {});
-    return removed ? addresses : removed;
+    if (auto gone = removeTables(socket_.get(), isOurs); !gone) return gone;
+    return removeAddresses(std::exchange(inForce_, {}).plan.addresses);
 }
 
 Result<> TunnelNetwork::refresh() {
@@ -236,7 +243,7 @@ Result<> TunnelNetwork::refresh() {
     auto links = linkNetworks();
     if (!links) return fail(links.error());
     auto next = inForce_.plan.routesBeside(*links);
-    Result<> result;
+    Result<> result = addRules(socket_.get(), inForce_.table);
     auto change = [&](const auto& from, const auto& to, bool add) {
         for (const auto& [prefix, way] : from)
             if (!to.contains(prefix))

@@ -20,8 +20,10 @@ public:
 
     /// A failure leaves the earlier settings in force.
     Result<> apply(const tunnel::NetworkSettings&);
+    /// After a failure, what is left still takes the traffic; `apply` then makes it whole again.
     Result<> clear();
-    /// To be called when an address of the machine's has changed: its networks stay in reach beside the tunnel.
+    /// To be called when addresses or rules of the machine's have changed: its networks stay in reach beside the
+    /// tunnel, and the tunnel's rules come back when somebody has removed them.
     Result<> refresh();
 
     /// Removes what an earlier process has left.
@@ -42,7 +44,7 @@ private:
     Result<> fill(std::uint32_t table, const InForce&);
     Result<> changeRoute(std::uint32_t table, const IpPrefix&, RoutePlan::Way, const RoutePlan&, bool add);
     Result<> changeAddress(const IpPrefix&, bool add);
-    Result<> replaceAddresses(const std::vector<IpPrefix>& old, const std::vector<IpPrefix>& next);
+    Result<> removeAddresses(const std::vector<IpPrefix>& addresses, const std::vector<IpPrefix>& except = {});
 
     netlink::Socket socket_;
     int device_;

@@ -101,6 +101,19 @@ TEST_F(TunnelHost, KeepsTheEarlierSettingsWhenNewOnesAreRefused) {
     EXPECT_EQ(withoutTable(machine.networkState()), withoutTable(before));
 }
 
+TEST_F(TunnelHost, StaysInForceWhenItsSettingsCanNotBeTakenBack) {
+    Machine machine;
+    machine.startTunnel();
+    rig::Capture link(machine.host, "eth0");
+    machine.host.shell("mount -o remount,ro,bind /etc/resolv.conf");
+    EXPECT_THAT(machine.tell("none"), HasSubstr("Read-only file system"));
+    EXPECT_EQ(machine.send("203.0.113.9"), "");
+    EXPECT_THAT(destinations(link), testing::IsEmpty());
+    machine.host.shell("mount -o remount,rw,bind /etc/resolv.conf");
+    EXPECT_EQ(machine.tell("none"), "ok");
+    EXPECT_EQ(machine.tell("all"), "ok");
+}
+
 TEST_F(TunnelHost, FollowsTheMachineToAnotherNetwork) {
     Machine machine;
     machine.startTunnel();
@@ -111,6 +124,12 @@ TEST_F(TunnelHost, FollowsTheMachineToAnotherNetwork) {
         machine.send("192.168.8.1");
         return !destinations(link).empty();
     })) << "the new local network is out of reach";
+
+    // A network manager tidies up.
+    machine.host.shell("ip rule del priority 17000; ip -6 rule del priority 17000");
+    EXPECT_TRUE(rig::eventually([&] {
+        return machine.host.shell("ip rule; ip -6 rule").find("17000:") != std::string::npos;
+    })) << "the tunnel's rules are gone";
 
     // The DHCP client of the new network names its servers; they count again when the tunnel has ended.
     machine.host.shell("echo nameserver 192.168.8.1 > /etc/resolv.conf");
@@ -130,6 +149,14 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
     const End ends[] = {
         {"stop", [](Machine& m) { m.command("stop"); }, 0},
         {"Ctrl-C", [](Machine& m) { m.tunnel->kill(SIGINT); }, 0},
+        {"Ctrl-C twice, for a stop that hangs",
+         [](Machine& m) {
+             m.tell("hang");
+             m.tunnel->kill(SIGINT);
+             m.tunnel->prints("stop: 1");
+             m.tunnel->kill(SIGINT);
+         },
+         1},
         {"lost", [](Machine& m) { m.tell("lose", ControlRequest::Kind::silentAppMessage); }, 1},
         {"crash", [](Machine& m) { m.tell("crash", ControlRequest::Kind::silentAppMessage); }, 128 + SIGABRT},
         {"kill -9", [](Machine& m) { m.tunnel->kill(SIGKILL); }, 128 + SIGKILL},

@@ -5,6 +5,7 @@
 //   flush    empty the DNS caches
 //   lose     report the tunnel as lost
 //   crash    end without any order
+//   hang     never finish the next stop
 
 #include "platform/Bundle.h"
 #include "platform/host/TunnelHost.h"
@@ -59,6 +60,7 @@ public:
     }
     void stopTunnel(int reason, std::function<void()> completion) override {
         std::fprintf(stderr, "stop: %d\n", reason);
+        if (isHanging_) return;
         completion();
         host_.endProcess(0);
     }
@@ -69,6 +71,10 @@ public:
             if (completion) completion(Bytes(reply.begin(), reply.end()));
         };
         if (text == "crash") std::abort();
+        if (text == "hang") {
+            isHanging_ = true;
+            return answer({});
+        }
         if (text == "flush") return host_.flushDnsCache(answer);
         if (text == "lose") return host_.cancelTunnelWithError(Error("the server is gone"));
         host_.setTunnelNetworkSettings(settingsOf(text), answer);
@@ -78,6 +84,9 @@ public:
         completion();
     }
     void wake() override { std::fprintf(stderr, "wake\n"); }
+
+private:
+    bool isHanging_ = false;
 };
 
 } // namespace
