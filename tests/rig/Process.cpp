@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
@@ -24,10 +25,15 @@ bool eventually(const std::function<bool()>& holds, std::chrono::seconds limit) 
 Process::Process(const Host& host, const std::filesystem::path& program, std::vector<std::string> arguments,
                  const std::map<std::string, std::string>& environment, const std::filesystem::path& outputFile)
     : outputFile_(outputFile) {
-    std::vector<std::string> variables;
+    // A program that ends at once leaves threads that nobody has joined: no finding for the thread sanitizer.
+    const char* sanitizer = std::getenv("TSAN_OPTIONS");
+    std::vector<std::string> variables = {"TSAN_OPTIONS=report_thread_leaks=0:" +
+                                          std::string(sanitizer ? sanitizer : "")};
     for (const auto& [name, value] : environment) variables.push_back(name + "=" + value);
     for (char** variable = environ; *variable; ++variable)
-        if (!environment.contains(std::string(*variable, std::strcspn(*variable, "=")))) variables.push_back(*variable);
+        if (const std::string name(*variable, std::strcspn(*variable, "="));
+            name != "TSAN_OPTIONS" && !environment.contains(name))
+            variables.push_back(*variable);
     arguments.insert(arguments.begin(), program.filename());
     auto pointersTo = [](std::vector<std::string>& texts) {
         std::vector<char*> pointers;
