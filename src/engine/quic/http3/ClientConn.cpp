@@ -16,11 +16,16 @@ platform::Error unusable(const platform::Error& cause) {
 }
 const platform::Error shuttingDown{"connection in graceful shutdown"};
 
+std::shared_ptr<quic::Recorder> newRecorder(const quic::StreamConnection& connection) {
+    quic::Trace* trace = connection.EventTrace();
+    return trace && trace->SupportsSchemas(traceSchema) ? trace->AddProducer() : nullptr;
+}
+
 } // namespace
 
 ClientConn::ClientConn(quic::StreamConnection& connection, Settings settings)
     : connection_(connection), requestSettings_(settings.Requests), enableDatagrams_(settings.EnableDatagrams),
-      logger_(settings.Logger) {
+      logger_(settings.Logger), recorder_(newRecorder(connection)) {
     openControlStream(settings);
 }
 
@@ -31,12 +36,16 @@ void ClientConn::close(ErrCode code, const std::string& reason) {
 void ClientConn::openControlStream(const Settings& settings) {
     Bytes data;
     quic::quicvarint::Append(data, type::control);
-    Append(data,
-           SettingsFrame{.MaxFieldSectionSize = static_cast<std::int64_t>(requestSettings_.MaxResponseHeaderBytes),
-                         .Datagram = settings.EnableDatagrams,
-                         .Other = settings.AdditionalSettings});
+    const SettingsFrame frame{.MaxFieldSectionSize = static_cast<std::int64_t>(requestSettings_.MaxResponseHeaderBytes),
+                              .Datagram = settings.EnableDatagrams,
+                              .Other = settings.AdditionalSettings};
+    Append(data, frame);
     Result<quic::StreamPointer> stream = connection_.Streams().OpenStream(quic::StreamType::Uni);
     Result<> written = stream ? (*stream)->send->Write(data) : fail(stream.error());
+    if (written && recorder_) {
+        recorder_->RecordEvent(
+            trace::FrameCreated{(*stream)->id, {.Length = static_cast<quic::ByteCount>(data.size())}, frame});
+    }
     if (written) return; // the stream stays open as long as the connection
     logger_.Debugf("setting up connection failed error={}", written.error().text());
     close(ErrCode::H3_INTERNAL_ERROR);
@@ -52,7 +61,8 @@ Result<ClientConn::ExchangePointer> ClientConn::Begin(const Request& request, co
 }
 
 Result<ClientConn::ExchangePointer> ClientConn::begin(const Request& request, const RequestExtras& extras, bool early) {
-    Result<RequestStream> stream = RequestStream::create(request, extras, requestSettings_, connection_);
+    Result<RequestStream> stream =
+        RequestStream::create(request, extras, requestSettings_, connection_, recorder_.get());
     if (!stream) return fail(stream.error());
     ExchangePointer exchange(new Exchange(std::move(*stream), early, isExtendedConnect(request, extras)));
     exchanges_.push_back(exchange);
@@ -128,6 +138,7 @@ void ClientConn::Process() {
     if (receivesDatagrams_) receiveDatagrams();
     for (const ExchangePointer& exchange : exchanges_) advance(exchange);
     forgetFinished();
+    if (connection_.Error() && recorder_ && !std::exchange(recorderClosed_, true)) recorder_->Close();
 }
 
 // MARK: the server's streams
@@ -143,6 +154,7 @@ bool ClientConn::process(PeerStream& peer) {
             auto streamType = quic::quicvarint::Parse(peer.type);
             if (streamType && !handleUnidirectionalStream(peer, streamType->value)) return false;
         }
+        if (peer.received) peer.received->observe(data);
         if (peer.isControl && !handleControlStream(peer, data)) return false;
         if (error && peer.isControl) return stop(ErrCode::H3_CLOSED_CRITICAL_STREAM);
         if (error) {
@@ -172,7 +184,11 @@ bool ClientConn::handleUnidirectionalStream(PeerStream& peer, std::uint64_t stre
         return stop(ErrCode::H3_STREAM_CREATION_ERROR, fmt::format("duplicate {} stream", name));
     }
     // The QPACK streams stay unread: without a dynamic table nothing of interest comes.
-    return peer.isControl = streamType == type::control;
+    peer.isControl = streamType == type::control;
+    if (peer.isControl) {
+        peer.received.emplace(recorder_.get(), peer.stream->id, FrameObserver::Direction::Received);
+    }
+    return peer.isControl;
 }
 
 bool ClientConn::handleControlStream(PeerStream& peer, ByteView data) {
@@ -213,11 +229,21 @@ bool ClientConn::handleGoAway(quic::StreamID id) {
 
 // MARK: datagrams
 
+namespace {
+trace::RawInfo rawInfo(std::size_t length, std::size_t payloadLength) {
+    return {static_cast<quic::ByteCount>(length), static_cast<quic::ByteCount>(payloadLength)};
+}
+} // namespace
+
 Result<> ClientConn::SendDatagram(const Exchange& exchange, ByteView payload) {
     if (exchange.request_.StreamID() < 0) return fail("datagram before its request");
     Bytes datagram;
     quic::quicvarint::Append(datagram, static_cast<std::uint64_t>(exchange.request_.StreamID() / 4));
     quic::append(datagram, payload);
+    if (recorder_) {
+        recorder_->RecordEvent(trace::DatagramCreated{static_cast<std::uint64_t>(exchange.request_.StreamID() / 4),
+                                                      rawInfo(datagram.size(), payload.size())});
+    }
     return connection_.SendDatagram(datagram);
 }
 
@@ -238,6 +264,10 @@ Result<> ClientConn::handleDatagram(const Bytes& datagram) {
     constexpr std::size_t maxQueuedDatagrams = 32;
 
     auto quarterStreamID = quic::quicvarint::Parse(datagram);
+    if (quarterStreamID && recorder_) {
+        recorder_->RecordEvent(trace::DatagramParsed{
+            quarterStreamID->value, rawInfo(datagram.size(), datagram.size() - quarterStreamID->length)});
+    }
     if (!quarterStreamID || quarterStreamID->value > maxQuarterStreamID) {
         close(ErrCode::H3_DATAGRAM_ERROR);
         if (quarterStreamID) return fail("invalid quarter stream id");

@@ -72,6 +72,7 @@ private:
         Bytes type; // as long as it's incomplete
         bool isControl = false; // once the type is known
         FrameParser parser{};
+        std::optional<FrameObserver> received{}; // of the control stream
     };
 
     Result<ExchangePointer> begin(const Request& request, const RequestExtras& extras, bool early);
@@ -99,6 +100,8 @@ private:
     const RequestStream::Settings requestSettings_;
     const bool enableDatagrams_;
     quic::Logger logger_;
+    const std::shared_ptr<quic::Recorder> recorder_;
+    bool recorderClosed_ = false;
 
     std::list<ExchangePointer> exchanges_;
     quic::StreamID lastStreamID_ = -1;

@@ -26,8 +26,9 @@ void appendBody(Bytes& buffer, ByteView body, const Headers& trailers) {
 // MARK: the request
 
 Result<RequestStream> RequestStream::create(const Request& request, const RequestExtras& extras, Settings settings,
-                                            quic::StreamConnection& connection) {
+                                            quic::StreamConnection& connection, quic::Recorder* recorder) {
     RequestStream stream(connection, settings);
+    stream.recorder_ = recorder;
     stream.isHead_ = request.method == "HEAD";
     stream.maxBodySize_ = request.maxBodySize;
     // With an encoding or a range of its own choice, the caller wants the bytes as they are.
@@ -43,6 +44,8 @@ Result<RequestStream> RequestStream::create(const Request& request, const Reques
 
 void RequestStream::Send(quic::StreamPointer stream) {
     stream_ = std::move(stream);
+    FrameObserver(recorder_, stream_->id, FrameObserver::Direction::Sent).observe(request_);
+    received_.emplace(recorder_, stream_->id, FrameObserver::Direction::Received);
     // A failure shows on the receiving side too, and a server may well answer without having read everything.
     (void)stream_->send->Write(std::exchange(request_, {}));
     (void)stream_->send->Close();
@@ -63,6 +66,7 @@ void RequestStream::Process() {
     std::array<std::uint8_t, 16384> buffer;
     while (stream_ && !Outcome) {
         auto [count, error] = stream_->receive->Read(buffer);
+        received_->observe({buffer.data(), count});
         consume({buffer.data(), count});
         if (Outcome) return;
         if (error) return endOfStream(*error);

@@ -5,6 +5,7 @@
 #include "engine/quic/http3/Frames.h"
 #include "engine/quic/http3/GzipReader.h"
 #include "engine/quic/http3/HeaderFields.h"
+#include "engine/quic/http3/Trace.h"
 #include "engine/quic/streams/StreamConnection.h"
 
 namespace engine::http3 {
@@ -18,7 +19,7 @@ public:
 
     /// Fails when no header section can be made of the request, before anything is sent.
     static Result<RequestStream> create(const Request& request, const RequestExtras& extras, Settings settings,
-                                        quic::StreamConnection& connection);
+                                        quic::StreamConnection& connection, quic::Recorder* recorder = nullptr);
 
     /// Queues the whole request on its stream.
     void Send(quic::StreamPointer stream);
@@ -55,6 +56,8 @@ private:
     quic::StreamConnection& connection_;
     Settings settings_;
     quic::StreamPointer stream_;
+    quic::Recorder* recorder_ = nullptr;
+    std::optional<FrameObserver> received_;
 
     Bytes request_; // as it goes out, until it is queued
     bool isHead_ = false;

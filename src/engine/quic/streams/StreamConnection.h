@@ -3,6 +3,7 @@
 // connection's lock, and nothing waits.
 
 #include "engine/quic/streams/StreamsMap.h"
+#include "engine/quic/wire/Trace.h"
 #include "platform/http/Tls.h"
 
 namespace engine::quic {
@@ -19,6 +20,8 @@ public:
     virtual const std::optional<platform::Error>& Error() const = 0;
     /// Marks the connection for closing with an application's code; the first reason counts.
     virtual void CloseWithError(ApplicationErrorCode code, const std::string& reason) = 0;
+    /// Null unless somebody listens.
+    virtual Trace* EventTrace() const { return nullptr; }
 
     /// Does the peer take unreliable datagrams? Known with the handshake.
     virtual bool PeerTakesDatagrams() const { return false; }

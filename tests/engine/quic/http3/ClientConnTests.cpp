@@ -263,3 +263,40 @@ TEST(HTTP3Connection, ExtendedConnectNeedsTheServersConsent) {
         EXPECT_EQ(exchange->Outcome().has_value(), !enabled);
     }
 }
+
+TEST(HTTP3Connection, TellsARecorderOfItsFrames) {
+    struct Keeper final : engine::quic::Trace, engine::quic::Recorder {
+        std::string events;
+        bool SupportsSchemas(std::string_view schema) const override { return schema.ends_with("http3-12"); }
+        std::shared_ptr<Recorder> AddProducer() override { return {std::shared_ptr<void>(), this}; }
+        void RecordEvent(const engine::quic::TraceEvent& event) override {
+            auto add = [&](auto* frame) {
+                if (frame)
+                    events += fmt::format("{}{}:{} ", event.Name()[12] == 'p' ? '<' : '>', frame->StreamID,
+                                          frame->Raw.Length);
+                if (auto* headers = frame ? std::get_if<trace::HeadersFrame>(&frame->Frame) : nullptr) {
+                    events += headers->HeaderFields.at(0).value + " ";
+                }
+            };
+            add(event.as<trace::FrameParsed>());
+            add(event.as<trace::FrameCreated>());
+        }
+        void Close() override { events += "closed"; }
+    } keeper;
+    FakeConnection connection;
+    connection.trace = &keeper;
+    ClientConn client(connection, {});
+    Request post = get();
+    post.body = Bytes(100);
+    (void)client.Begin(post);
+    Bytes response = headers({ok}) + data("hello") + hex("21 01 00");
+    for (std::uint8_t byte : response) {
+        connection.serverSends(0, {byte});
+        client.Process();
+    }
+    connection.serverSends(3, hex("00 0400"), true);
+    client.Process();
+    client.Process();
+    EXPECT_EQ(keeper.events.substr(0, 4), ">2:8");
+    EXPECT_TRUE(keeper.events.ends_with(" server.example >0:103 <0:5 200 <0:7 <0:3 <3:2 closed")) << keeper.events;
+}

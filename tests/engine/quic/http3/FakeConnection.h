@@ -30,6 +30,9 @@ public:
         streams_.CloseWithError(*error_);
     }
 
+    quic::Trace* EventTrace() const override { return trace; }
+    quic::Trace* trace = nullptr;
+
     bool PeerTakesDatagrams() const override { return peerTakesDatagrams; }
     quic::Result<> SendDatagram(quic::ByteView payload) override {
         sentDatagrams.emplace_back(payload.begin(), payload.end());
