@@ -103,9 +103,10 @@ public:
 
     /// Fails when datagrams are switched off, here or there, when this one is too large (DatagramTooLargeError), and
     /// with ErrDatagramQueueFull until others have left.
-    Result<> SendDatagram(ByteView payload);
+    Result<> SendDatagram(ByteView payload) override;
     /// The oldest that has arrived; nothing when none waits.
-    Result<std::optional<Bytes>> ReceiveDatagram();
+    Result<std::optional<Bytes>> ReceiveDatagram() override;
+    bool PeerTakesDatagrams() const override { return ConnectionState().SupportsDatagrams.Remote; }
 
 private:
     Connection(Settings settings, ConnectionID destConnID, Time now);

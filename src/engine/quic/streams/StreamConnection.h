@@ -24,11 +24,11 @@ public:
     virtual Trace* EventTrace() const { return nullptr; }
 
     /// Does the peer take unreliable datagrams? Known with the handshake.
-    virtual bool PeerTakesDatagrams() const { return false; }
+    virtual bool PeerTakesDatagrams() const = 0;
     /// Fails when datagrams are switched off, here or there, and when this one can't be sent now.
-    virtual Result<> SendDatagram(ByteView) { return fail("datagram support disabled"); }
+    virtual Result<> SendDatagram(ByteView payload) = 0;
     /// The oldest that has arrived; nothing when none waits.
-    virtual Result<std::optional<Bytes>> ReceiveDatagram() { return fail("datagram support disabled"); }
+    virtual Result<std::optional<Bytes>> ReceiveDatagram() = 0;
 };
 
 class Application {
