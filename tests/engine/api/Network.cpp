@@ -65,6 +65,8 @@ int Network::connect(const ConnectOptions& options) const {
     return host([&] { return VPNClientConnect(options, &response); });
 }
 
+platform::VirtualClock& HastyClient::clock = *new platform::VirtualClock(platform::Clock::system().date());
+
 HastyClient::HastyClient(const ConnectOptions& options) {
     engine::api::setEventHook(options.event_hook_cb);
     auto connected = client_.Connect(engine::api::parseConnectOptions(options));

@@ -45,7 +45,7 @@ public:
     explicit HastyClient(const ConnectOptions&);
     ~HastyClient() { client_.Disconnect(); }
 
-    platform::VirtualClock clock{platform::Clock::system().date()};
+    static platform::VirtualClock& clock; // also of the goodbye to the server, which outlasts the client
 
 private:
     engine::vpn_client::Client client_{platform::Context(clock)};
