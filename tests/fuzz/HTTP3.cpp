@@ -1,6 +1,6 @@
 // sources: src/engine/quic/http3/ClientConn.cpp src/engine/quic/http3/RequestStream.cpp
 // sources: src/engine/quic/http3/Frames.cpp src/engine/quic/http3/Errors.cpp src/engine/quic/http3/GzipReader.cpp
-// sources: src/engine/quic/http3/HeaderFields.cpp src/engine/quic/http3/Qpack.cpp
+// sources: src/engine/quic/http3/HeaderFields.cpp src/engine/quic/http3/Qpack.cpp src/engine/quic/http3/Trace.cpp
 // sources: src/engine/quic/streams/Framer.cpp src/engine/quic/streams/FrameSorter.cpp
 // sources: src/engine/quic/streams/ReceiveStream.cpp src/engine/quic/streams/SendStream.cpp
 // sources: src/engine/quic/streams/StreamsMap.cpp src/engine/quic/recovery/FlowController.cpp
