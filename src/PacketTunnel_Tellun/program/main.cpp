@@ -16,12 +16,11 @@
 
 using namespace kestovane;
 using platform::host::ControlRequest;
+using platform::host::Places;
 using platform::Result;
 using Words = std::vector<std::string>;
 
 namespace {
-
-platform::host::Places places() { return {.runFolder = platform::folders::runtime()}; }
 
 void printHelp() {
     fmt::print("tellun-tunnel {}: a VPN tunnel for this machine\n\n"
@@ -47,7 +46,7 @@ int complain(const platform::Error& error) {
 int connect(const std::string& profileFile) {
     auto file = ProfileFile::read(profileFile);
     if (!file) return complain(file.error());
-    auto host = platform::host::TunnelHost::prepare(places());
+    auto host = platform::host::TunnelHost::prepare(Places::ofTheSystem());
     if (!host) return complain(host.error());
     auto profile = file->install();
     if (!profile) return complain(profile.error());
@@ -85,7 +84,7 @@ Result<std::string> readInput(const std::string& prompt, bool isSecret) {
 /// Prints what the running tunnel answers.
 int ask(ControlRequest::Kind kind, std::string_view text) {
     const auto bytes = platform::bytesOf(text);
-    auto reply = platform::host::ask(places().controlSocket(), {kind, {bytes.begin(), bytes.end()}});
+    auto reply = platform::host::ask(Places::ofTheSystem().controlSocket(), {kind, {bytes.begin(), bytes.end()}});
     if (!reply) return text == "stop" && reply.error().is(platform::host::ErrTunnelEnded) ? 0 : complain(reply.error());
     if (!*reply) return 0;
     const std::string_view answer = platform::textOf(**reply);

@@ -21,8 +21,8 @@ Result<> firstFailure(std::initializer_list<Result<>> results) {
 } // namespace
 
 MachineSettings::MachineSettings(const Places& places, TunnelNetwork network, Queue& answers)
-    : answers_(answers), network_(std::move(network)), resolver_(places.resolverFile, places.keepFolder()),
-      sourceCheck_(places.keepFolder()), resolverFile_(places.resolverFile) {}
+    : answers_(answers), network_(std::move(network)), resolver_(places.resolverFile, places.keepFolder),
+      sourceCheck_(places.keepFolder), resolverFile_(places.resolverFile) {}
 
 Result<std::unique_ptr<MachineSettings>> MachineSettings::open(const Places& places, const std::string& device,
                                                                Queue& answers) {
@@ -109,8 +109,8 @@ std::optional<tunnel::NetworkSettings> MachineSettings::current() {
 }
 
 Result<> MachineSettings::undo(const Places& places) {
-    return firstFailure({ResolverFile(places.resolverFile, places.keepFolder()).restore(),
-                         TunnelNetwork::removeLeftovers(), SourceCheck(places.keepFolder()).restore()});
+    return firstFailure({ResolverFile(places.resolverFile, places.keepFolder).restore(),
+                         TunnelNetwork::removeLeftovers(), SourceCheck(places.keepFolder).restore()});
 }
 
 } // namespace platform::host

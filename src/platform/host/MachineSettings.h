@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/Bundle.h"
 #include "platform/Queue.h"
 #include "platform/host/ResolverFile.h"
 #include "platform/host/SourceCheck.h"
@@ -11,11 +12,14 @@ namespace platform::host {
 struct Places {
     std::string device = "tun%d"; // "%d": the first free number
     std::filesystem::path resolverFile = "/etc/resolv.conf";
-    std::filesystem::path runFolder;
+    std::filesystem::path runFolder;  // for what ends with the machine's run
+    std::filesystem::path keepFolder; // for what must outlast it: the originals of changed files
 
+    static Places ofTheSystem() {
+        return {.runFolder = folders::runtime(), .keepFolder = folders::applicationSupport() / "undo"};
+    }
     std::filesystem::path controlSocket() const { return runFolder / "control"; }
     std::filesystem::path lockFile() const { return runFolder / "tunnel.lock"; }
-    std::filesystem::path keepFolder() const { return runFolder / "undo"; }
 };
 
 /// Routes, addresses and DNS servers of this machine while the tunnel is up. They follow the machine: new networks

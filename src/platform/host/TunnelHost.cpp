@@ -31,6 +31,7 @@ void say(const std::string& text) { fmt::print(stderr, "tellun-tunnel: {}\n", te
 Result<> makeFolder(const std::filesystem::path& folder, mode_t mode) {
     std::error_code error;
     std::filesystem::create_directories(folder, error);
+    if (error == std::errc::permission_denied) return fail("a tunnel needs root, to make " + folder.string());
     if (error) return fail("make " + folder.string(), Error(error.message()));
     struct stat state{};
     if (::stat(folder.c_str(), &state) != 0 || state.st_uid != ::geteuid())
@@ -49,7 +50,7 @@ ControlReply replyWith(ControlReply::Kind kind, std::string_view text) {
 Result<std::unique_ptr<TunnelHost>> TunnelHost::prepare(const Places& places) {
     // Everybody may find the control socket, to be told that it isn't for them.
     if (auto made = makeFolder(places.runFolder, 0755); !made) return fail(made.error());
-    if (auto made = makeFolder(places.keepFolder(), 0700); !made) return fail(made.error());
+    if (auto made = makeFolder(places.keepFolder, 0700); !made) return fail(made.error());
     auto guard = Guard::start(places.lockFile(), [places] { return MachineSettings::undo(places); });
     if (!guard) return fail(guard.error());
 

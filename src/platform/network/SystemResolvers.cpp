@@ -16,7 +16,7 @@ std::vector<std::string> systemResolvers(const std::filesystem::path& root) {
         root / "run/systemd/resolve/resolv.conf",
         root / "run/NetworkManager/no-stub-resolv.conf",
         // Where it names the tunnel's servers, what stood there before (platform/host/ResolverFile.h).
-        folders::runtime() / "undo/resolver.original",
+        folders::applicationSupport() / "undo/resolver.original",
     };
     std::vector<std::string> servers;
     for (const auto& path : files) {

@@ -171,12 +171,14 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
         EXPECT_EQ(machine.waitForEnd(), end.status) << machine.tunnel->output();
         EXPECT_EQ(machine.networkState(), before);
     }
-    // Without its guard, the next tunnel tidies up first; this one does not even get to its start.
+    // Without its guard, after a power failure say, the next tunnel tidies up first; this one does not even get to its
+    // start.
     machine.startTunnel();
     machine.host.shell("kill -9 $(pgrep -P $(cat " + machine.root.path().string() + "/run/tellun/tunnel.lock))");
     machine.tunnel->kill(SIGKILL);
     machine.waitForEnd();
     EXPECT_NE(machine.networkState(), before);
+    std::filesystem::remove_all(machine.root.path() / "run");
     machine.startTunnel({{"REFUSE_START", "1"}});
     EXPECT_THAT(machine.tunnel->output(), HasSubstr("no server wants us"));
     EXPECT_EQ(machine.waitForEnd(), 1);

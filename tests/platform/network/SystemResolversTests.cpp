@@ -19,6 +19,6 @@ TEST(SystemResolversTest, AreFoundBehindLocalOnesAndTheTunnels) {
     write(folder.path() / "etc/resolv.conf", "# stub\nnameserver 127.0.0.53\nnameserver ::1\noptions edns0\n");
     write(folder.path() / "run/systemd/resolve/resolv.conf",
           "nameserver 192.0.2.53\nnameserver fe80::1%lo\nnameserver 192.0.2.53\n");
-    write(platform::folders::runtime() / "undo/resolver.original", "nameserver 192.0.2.54\n");
+    write(platform::folders::applicationSupport() / "undo/resolver.original", "nameserver 192.0.2.54\n");
     EXPECT_THAT(platform::systemResolvers(folder.path()), ElementsAre("192.0.2.53", "fe80::1%lo", "192.0.2.54"));
 }

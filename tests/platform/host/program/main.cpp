@@ -7,7 +7,6 @@
 //   crash    end without any order
 //   hang     never finish the next stop
 
-#include "platform/Bundle.h"
 #include "platform/host/TunnelHost.h"
 
 #include <cstdio>
@@ -92,7 +91,7 @@ private:
 } // namespace
 
 int main() {
-    auto host = host::TunnelHost::prepare({.runFolder = folders::runtime()});
+    auto host = host::TunnelHost::prepare(host::Places::ofTheSystem());
     if (!host) {
         std::fprintf(stderr, "%s\n", host.error().text().c_str());
         return 1;
