@@ -82,14 +82,17 @@ int DiscoverMTU(const char*, int, ConnCallback) {
     engine->called("mtu");
     return engine->linkMTU;
 }
-int VPNClientEnableDNSFilter(DNSFilterOptions*) {
+int VPNClientEnableDNSFilter(DNSFilterOptions* options) {
+    engine->called("filter");
     if (!engine->isConnected) return 1;
+    engine->categories = static_cast<std::int64_t>(options->categories);
     engine->isFiltering = true;
     return 0;
 }
 int VPNClientDisableDNSFilter() { return engine->isFiltering.exchange(false) ? 0 : 3; }
-int DNSTunOn(int, ResolveOptions*, DNSFilterOptions*) {
+int DNSTunOn(int, ResolveOptions*, DNSFilterOptions* options) {
     engine->called("tunOn");
+    engine->categories = static_cast<std::int64_t>(options->categories);
     if (engine->dnsTunOn == 0) engine->isDnsOnly = true;
     return engine->dnsTunOn;
 }
@@ -98,6 +101,6 @@ int DNSTunOff() {
     return engine->isDnsOnly.exchange(false) ? 0 : 1;
 }
 int DNSFilterSetCredentials(const char*) { return 0; }
-void DNSFilterSetCategories(uint64_t) { engine->called("categories"); }
+void DNSFilterSetCategories(uint64_t mask) { engine->categories = static_cast<std::int64_t>(mask); }
 void DNSFilterSetServerTimeout(int) {}
 void DNSFilterInvalidateCache() {}

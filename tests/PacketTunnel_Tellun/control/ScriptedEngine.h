@@ -27,6 +27,7 @@ struct ScriptedEngine {
 
     // How things stand.
     std::atomic<bool> isConnected = false, isFiltering = false, isDnsOnly = false;
+    std::atomic<std::int64_t> categories = 0; // of the filter
 
     /// The options of the latest connect or reconnect, by their names in the C record.
     std::map<std::string, std::string> options();

@@ -34,12 +34,14 @@ struct FakeDnsProxy final : DNSProxyPacketTunnelManager {
 
 /// Without a TUN device.
 struct DnsOnlyAdapter final : TellunNonVPNWCBAdapterProtocol {
-    std::int32_t startWebContentBlocker(const std::string&, std::uint64_t, const std::string&, const std::string&,
-                                        const std::optional<std::string>&) override {
-        return DNSTunOn(0, nullptr, nullptr);
+    std::int32_t startWebContentBlocker(const std::string&, std::uint64_t categories, const std::string&,
+                                        const std::string&, const std::optional<std::string>&) override {
+        DNSFilterOptions options{};
+        options.categories = categories;
+        return DNSTunOn(0, nullptr, &options);
     }
     std::int32_t stopWebContentBlocker() override { return DNSTunOff(); }
-    void updateCategories(std::uint64_t) override {}
+    void updateCategories(std::uint64_t categories) override { DNSFilterSetCategories(categories); }
     void invalidateWebContentBlockerCache() override {}
 };
 

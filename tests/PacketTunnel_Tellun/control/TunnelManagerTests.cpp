@@ -131,8 +131,10 @@ TEST_F(TunnelManagerTest, CommandsAtAnyMomentLeaveOneOfTheStatesWhole) {
         [&] { manager->handleSystemWake(); },
         [&] { tell(R"({"enableWebContentBlocker":{"_0":4}})"); },
         [&] { tell(R"({"disableWebContentBlocker":{}})"); },
+        [&] { tell(R"({"updateWebContentBlockerCategories":{"_0":)" + std::to_string(one(100)) + "}}"); },
         [&] { moveTo(std::nullopt); },
         [&] { manager->noNetDetected({}); },
+        // In the second half, as the blocker fails open:
         [&] { engine.failures = 1 + one(2); },
         [&] { system->failures = 1 + one(2); },
     };
@@ -143,17 +145,22 @@ TEST_F(TunnelManagerTest, CommandsAtAnyMomentLeaveOneOfTheStatesWhole) {
     };
     ASSERT_EQ(start(), "");
     for (int round = 0; round < 40; ++round) {
-        std::string story;
+        const bool mayFail = round >= 20;
+        std::string story = "round " + std::to_string(round) + ": ";
         for (int step = 1 + one(5); step > 0; --step) {
-            const int command = one(static_cast<int>(commands.size()));
+            const int command = one(static_cast<int>(commands.size()) - (mayFail ? 0 : 2));
             const auto pause = one(3) == 0 ? 0ms : one(3000) * 1ms;
             story += std::to_string(command) + ", " + std::to_string(pause.count()) + " ms; ";
             commands[static_cast<std::size_t>(command)]();
             if (pause > 0ms) clock.advance(pause);
         }
         const std::string result = traffic();
-        ASSERT_THAT(result, testing::AnyOf("vpn", "direct", "direct, names filtered"))
-            << "round " << round << ": " << story;
+        ASSERT_THAT(result, testing::AnyOf("vpn", "direct", "direct, names filtered")) << story;
+        if (mayFail) continue;
+        const bool isFiltering = engine.isFiltering || engine.isDnsOnly;
+        ASSERT_EQ(isFiltering, preferences->isWebContentBlockerEnabled.get()) << result << ", " << story;
+        if (!isFiltering) continue;
+        ASSERT_EQ(engine.categories, preferences->webContentBlockerCategories.get()) << story;
     }
 }
 
