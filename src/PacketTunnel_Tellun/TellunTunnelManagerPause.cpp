@@ -38,7 +38,7 @@ void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
                 onSerialQueue([this, begun, seconds, removed] {
                     if (epoch() != begun) return;
                     if (removed) return pauseWithoutSettings(seconds);
-                    // Some of the settings may be gone: only a new session brings all of them back.
+                    // The pause may have interrupted a connect or a recovery: a new session makes all whole.
                     logTunnelError("Failed to pause VPN: {}", removed.error().text());
                     resumeVPN();
                 });
