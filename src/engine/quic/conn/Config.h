@@ -1,6 +1,7 @@
 #pragma once
 // The settings of a QUIC connection. Everything that is left at zero takes its default, so `Config{}` will do.
 
+#include "engine/quic/crypto/SessionCache.h"
 #include "engine/quic/recovery/FlowController.h"
 #include "engine/quic/wire/Errors.h"
 
@@ -38,6 +39,7 @@ struct Config {
     std::uint16_t InitialPacketSize = 0;    // 1280
     bool DisablePathMTUDiscovery = false;
     std::shared_ptr<quic::TokenStore> TokenStore; // none: tokens are not kept
+    std::shared_ptr<SessionCache> Sessions;       // none: every handshake is a full one
     bool EnableDatagrams = false;
     bool EnableStreamResetPartialDelivery = false;
 };

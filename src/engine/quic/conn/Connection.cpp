@@ -18,18 +18,29 @@ constexpr std::uint64_t activeConnectionIDLimit = 4;
 Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time now) {
     auto destConnID = GenerateConnectionIDForInitial();
     if (!destConnID) return fail(destConnID.error());
+    ConnectionID srcConnID;
+    if (settings.connIDs) {
+        auto own = settings.connIDs->AddConnectionID();
+        if (!own) return fail(own.error());
+        srcConnID = *own;
+    }
     const platform::http::TlsSettings tls = settings.tls;
-    std::unique_ptr<Connection> connection(new Connection(std::move(settings), *destConnID, now));
+    const bool allow0RTT = settings.allow0RTT;
+    std::unique_ptr<Connection> connection(new Connection(std::move(settings), srcConnID, *destConnID, now));
     Connection& c = *connection;
     c.logger_.Infof("Starting new connection to {}, source connection ID {}, destination connection ID {}, version {}",
-                    tls.serverName, ConnectionID().String(), destConnID->String(), String(c.version_));
-    auto setup = CryptoSetup::NewCryptoSetupClient(
-        {.destConnID = *destConnID, .ourParams = c.ownParameters(), .tls = tls, .version = c.version_}, c.rttStats_,
-        c.logger_);
+                    tls.serverName, srcConnID.String(), destConnID->String(), String(c.version_));
+    auto setup = CryptoSetup::NewCryptoSetupClient({.destConnID = *destConnID,
+                                                    .ourParams = c.ownParameters(),
+                                                    .tls = tls,
+                                                    .version = c.version_,
+                                                    .sessions = c.config_.Sessions,
+                                                    .allow0RTT = allow0RTT},
+                                                   c.rttStats_, c.logger_);
     if (!setup) return fail(setup.error());
     c.cryptoSetup_ = std::move(*setup);
-    c.unpacker_.emplace(*c.cryptoSetup_, 0);
-    c.packer_.emplace(PacketPacker::Sources{.srcConnID = {},
+    c.unpacker_.emplace(*c.cryptoSetup_, srcConnID.Len());
+    c.packer_.emplace(PacketPacker::Sources{.srcConnID = srcConnID,
                                             .connIDManager = c.connIDManager_,
                                             .cryptoSetup = *c.cryptoSetup_,
                                             .cryptoStreams = c.cryptoStreams_,
@@ -44,14 +55,14 @@ Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time n
             c.rttStats_.SetInitialRTT(token->rtt);
         }
     if (auto started = c.cryptoSetup_->StartHandshake(); !started) return fail(started.error());
-    if (auto handled = c.handleHandshakeEvents(); !handled) return fail(handled.error());
+    if (auto handled = c.handleHandshakeEvents(now); !handled) return fail(handled.error());
     return connection;
 }
 
-Connection::Connection(Settings settings, ConnectionID destConnID, Time now)
+Connection::Connection(Settings settings, const ConnectionID& srcConnID, const ConnectionID& destConnID, Time now)
     : config_(std::move(settings.config)), version_(settings.version), versionNegotiated_(settings.versionNegotiated),
       dontFragment_(settings.dontFragment), tokenStoreKey_(settings.tls.serverName),
-      logger_(std::move(settings.logger)), origDestConnID_(destConnID), handshakeDestConnID_(destConnID),
+      logger_(std::move(settings.logger)), srcConnID_(srcConnID), origDestConnID_(destConnID), handshakeDestConnID_(destConnID),
       connFlowController_(static_cast<ByteCount>(config_.InitialConnectionReceiveWindow),
                           static_cast<ByteCount>(config_.MaxConnectionReceiveWindow),
                           config_.AllowConnectionWindowIncrease, rttStats_, logger_),
@@ -62,6 +73,8 @@ Connection::Connection(Settings settings, ConnectionID destConnID, Time now)
                 .newFlowController = [this](StreamID id) { return newFlowController(id); }},
                framer_),
       connIDManager_(destConnID, [this](Frame frame) { framer_.QueueControlFrame(std::move(frame)); }),
+      connIDGenerator_(srcConnID, std::move(settings.connIDs),
+                       [this](Frame frame) { framer_.QueueControlFrame(std::move(frame)); }),
       frameParser_({.datagrams = config_.EnableDatagrams, .resetStreamAt = config_.EnableStreamResetPartialDelivery}),
       receivedPacketHandler_(logger_),
       sentPacketHandler_(
@@ -85,6 +98,7 @@ TransportParameters Connection::ownParameters() const {
             .MaxUniStreamNum = config_.MaxIncomingUniStreams,
             .MaxBidiStreamNum = config_.MaxIncomingStreams,
             .MaxIdleTimeout = config_.MaxIdleTimeout,
+            .InitialSourceConnectionID = srcConnID_,
             .ActiveConnectionIDLimit = activeConnectionIDLimit,
             .MaxDatagramFrameSize = config_.EnableDatagrams ? maxDatagramFrameSize : noByteCount,
             .EnableResetStreamAt = config_.EnableStreamResetPartialDelivery};
@@ -114,6 +128,33 @@ Result<> Connection::checkTransportParameters(const TransportParameters& p) cons
     return {};
 }
 
+/// The limits of an earlier connection, which early data keeps to.
+void Connection::restoreTransportParameters(TransportParameters parameters) {
+    if (logger_.Debug()) logger_.Debugf("Restoring Transport Parameters: {}", parameters.String());
+    peerParams_ = std::move(parameters);
+    connFlowController_.UpdateSendWindow(peerParams_->InitialMaxData);
+    streams_.HandleTransportParameters(*peerParams_);
+    earlyDataReady_ = true;
+}
+
+Result<> Connection::handleTransportParameters(TransportParameters parameters) {
+    if (auto valid = checkTransportParameters(parameters); !valid) return valid;
+    if (cryptoSetup_->Used0RTT()) {
+        const TransportParameters& old = *peerParams_;
+        if (parameters.MaxDatagramFrameSize < old.MaxDatagramFrameSize ||
+            parameters.ActiveConnectionIDLimit < old.ActiveConnectionIDLimit ||
+            parameters.InitialMaxData < old.InitialMaxData ||
+            parameters.InitialMaxStreamDataBidiLocal < old.InitialMaxStreamDataBidiLocal ||
+            parameters.InitialMaxStreamDataBidiRemote < old.InitialMaxStreamDataBidiRemote ||
+            parameters.InitialMaxStreamDataUni < old.InitialMaxStreamDataUni ||
+            parameters.MaxBidiStreamNum < old.MaxBidiStreamNum || parameters.MaxUniStreamNum < old.MaxUniStreamNum)
+            return fail(transportError(TransportErrorCode::PROTOCOL_VIOLATION,
+                                       "server sent reduced limits after accepting 0-RTT data"));
+    }
+    peerParams_ = std::move(parameters);
+    return {};
+}
+
 void Connection::applyTransportParameters() {
     const TransportParameters& p = *peerParams_;
     idleTimeout_ = config_.MaxIdleTimeout;
@@ -123,6 +164,7 @@ void Connection::applyTransportParameters() {
     frameParser_.SetAckDelayExponent(p.AckDelayExponent);
     connFlowController_.UpdateSendWindow(p.InitialMaxData);
     rttStats_.SetMaxAckDelay(p.MaxAckDelay);
+    closeOnFailure(connIDGenerator_.SetMaxActiveConnIDs(p.ActiveConnectionIDLimit));
     if (p.StatelessResetToken) connIDManager_.SetStatelessResetToken(*p.StatelessResetToken);
     if (p.PreferredAddress)
         closeOnFailure(connIDManager_.AddPreferredAddress(p.PreferredAddress->ConnectionID,
@@ -147,7 +189,7 @@ StreamFlowController Connection::newFlowController(StreamID id) {
 // MARK: for the application
 
 quic::ConnectionState Connection::ConnectionState() const {
-    quic::ConnectionState state{.TLS = TLS(), .Version = version_};
+    quic::ConnectionState state{.TLS = TLS(), .Used0RTT = cryptoSetup_->Used0RTT(), .Version = version_};
     state.SupportsDatagrams.Local = config_.EnableDatagrams;
     state.SupportsStreamResetPartialDelivery.Local = config_.EnableStreamResetPartialDelivery;
     if (peerParams_) {
@@ -198,6 +240,7 @@ void Connection::onTimer(Time now) {
     if (error_) return;
     if (const Time timeout = sentPacketHandler_.GetLossDetectionTimeout(); isSet(timeout) && timeout <= now)
         closeOnFailure(sentPacketHandler_.OnLossDetectionTimeout(now));
+    connIDGenerator_.RemoveRetiredConnIDs(now);
 
     if (!handshakeComplete_) {
         if (now - creationTime_ >= 2 * config_.HandshakeIdleTimeout)

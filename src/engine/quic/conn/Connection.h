@@ -9,6 +9,7 @@
 //     while (auto datagram = connection.nextDatagram(now)) …send it…
 //     if (connection.Error()) …finish(now), and no more turns…
 
+#include "engine/quic/conn/ConnIDGenerator.h"
 #include "engine/quic/conn/Config.h"
 #include "engine/quic/conn/MtuDiscoverer.h"
 #include "engine/quic/conn/PacketPacker.h"
@@ -56,7 +57,9 @@ public:
         quic::Version version = quic::Version::V1;
         PacketNumber initialPacketNumber = 0;
         bool versionNegotiated = false;
-        bool dontFragment = false; // what the socket does and can do
+        bool allow0RTT = false; // with a session that allows it
+        std::shared_ptr<ConnIDRegistry> connIDs{}; // none: the socket is ours alone
+        bool dontFragment = false;                 // what the socket does and can do
         bool ecn = false;
         quic::Logger logger = defaultLogger().WithPrefix("client");
     };
@@ -95,9 +98,14 @@ public:
 
     StreamsMap& Streams() override { return streams_; }
     bool HandshakeComplete() const override { return handshakeComplete_; }
+    /// May data be sent before the handshake is complete? The server may still refuse it: then the streams end with
+    /// Err0RTTRejected.
+    bool EarlyDataReady() const { return earlyDataReady_; }
     /// Complete with the handshake.
     const platform::http::TlsState& TLS() const override { return cryptoSetup_->TlsState(); }
     quic::Version Version() const { return version_; }
+    /// Does this token prove that the server has forgotten the connection?
+    bool IsActiveResetToken(ByteView token) const { return connIDManager_.IsActiveResetToken(token); }
     const ConnectionStats& Stats() const { return connStats_; }
     quic::ConnectionState ConnectionState() const;
 
@@ -109,7 +117,7 @@ public:
     bool PeerTakesDatagrams() const override { return ConnectionState().SupportsDatagrams.Remote; }
 
 private:
-    Connection(Settings settings, ConnectionID destConnID, Time now);
+    Connection(Settings settings, const ConnectionID& srcConnID, const ConnectionID& destConnID, Time now);
     TransportParameters ownParameters() const;
     void close(const platform::Error& error, bool immediate);
     /// Closes with the error of `result`, if it has one.
@@ -130,15 +138,17 @@ private:
     void switchDestConnID(const ConnectionID& id);
 
     // Frames and the handshake.
-    Result<bool> handleFrames(ByteView payload, EncryptionLevel level, Time rcvTime);
-    Result<> handleFrame(Frame& frame, EncryptionLevel level, Time rcvTime);
+    Result<bool> handleFrames(const UnpackedPacket& packet, Time rcvTime);
+    Result<> handleFrame(Frame& frame, const UnpackedPacket& packet, Time rcvTime);
     Result<> handleDatagramFrame(DatagramFrame frame);
     Result<> handleAckFrame(const AckFrame& frame, EncryptionLevel level, Time rcvTime);
     Result<> handleCryptoFrame(const CryptoFrame& frame, EncryptionLevel level, Time now);
-    Result<> handleHandshakeEvents();
+    Result<> handleHandshakeEvents(Time now);
     void handleHandshakeComplete();
     Result<> handleHandshakeConfirmed(Time now);
     Result<> dropEncryptionLevel(EncryptionLevel level, Time now);
+    void restoreTransportParameters(TransportParameters parameters);
+    Result<> handleTransportParameters(TransportParameters parameters);
     Result<> checkTransportParameters(const TransportParameters& parameters) const;
     void applyTransportParameters();
     StreamFlowController newFlowController(StreamID id);
@@ -164,6 +174,7 @@ private:
     const std::string tokenStoreKey_;
     Logger logger_;
 
+    const ConnectionID srcConnID_;
     const ConnectionID origDestConnID_;
     ConnectionID handshakeDestConnID_; // of our long headers
     std::optional<ConnectionID> retrySrcConnID_;
@@ -175,7 +186,8 @@ private:
     StreamsMap streams_;
     CryptoStreams cryptoStreams_;
     RetransmissionQueue retransmissionQueue_;
-    ConnIDManager connIDManager_;
+    ConnIDManager connIDManager_;     // the server's
+    ConnIDGenerator connIDGenerator_; // our own
     DatagramQueue datagramQueue_;
     FrameParser frameParser_;
     ReceivedPacketHandler receivedPacketHandler_;
@@ -191,6 +203,7 @@ private:
     bool receivedRetry_ = false;
     bool sentFirstPacket_ = false;
     bool droppedInitialKeys_ = false;
+    bool earlyDataReady_ = false;
     bool handshakeComplete_ = false;
     bool handshakeConfirmed_ = false;
 

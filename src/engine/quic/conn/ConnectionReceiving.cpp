@@ -50,7 +50,7 @@ Result<> Connection::handlePackets(MutableBytes data, ECN ecn, Time rcvTime) {
     std::optional<ConnectionID> lastConnID;
     for (int counter = 1; !data.empty(); ++counter) {
         if (lastConnID) {
-            auto id = ParseConnectionID(data, 0);
+            auto id = ParseConnectionID(data, srcConnID_.Len());
             if (!id) {
                 logger_.Debugf("error parsing packet, couldn't parse connection ID: {}", id.error().text());
                 return {};
@@ -168,7 +168,7 @@ Result<> Connection::handleUnpacked(const UnpackedPacket& packet, ECN ecn, Time 
     firstAckElicitingPacketAfterIdleSentTime_ = noTime;
     keepAlivePingSent_ = false;
 
-    auto isAckEliciting = handleFrames(packet.Payload, level, rcvTime);
+    auto isAckEliciting = handleFrames(packet, rcvTime);
     if (!isAckEliciting) return fail(isAckEliciting.error());
     sentPacketHandler_.ReceivedPacket(level, rcvTime);
     return receivedPacketHandler_.ReceivedPacket(packet.PacketNumber, ecn, level, rcvTime, *isAckEliciting);
@@ -211,7 +211,8 @@ Result<> Connection::handleVersionNegotiationPacket(ByteView datagram) {
     }
     // Nothing protects this packet: only who has seen ours can know its connection IDs.
     const ByteView sentTo = connIDManager_.Get().Bytes();
-    if (!packet->DestConnectionID.bytes.empty() || !std::ranges::equal(packet->SrcConnectionID.bytes, sentTo)) {
+    if (!std::ranges::equal(packet->DestConnectionID.bytes, srcConnID_.Bytes()) ||
+        !std::ranges::equal(packet->SrcConnectionID.bytes, sentTo)) {
         logger_.Debugf("Ignoring Version Negotiation packet with unexpected connection IDs.");
         return {};
     }
@@ -238,22 +239,24 @@ Result<> Connection::handleVersionNegotiationPacket(ByteView datagram) {
 // MARK: frames
 
 /// Returns whether the packet must be acknowledged.
-Result<bool> Connection::handleFrames(ByteView payload, EncryptionLevel level, Time rcvTime) {
+Result<bool> Connection::handleFrames(const UnpackedPacket& packet, Time rcvTime) {
+    ByteView payload = packet.Payload;
     const bool wasComplete = handshakeComplete_;
     bool needsAck = false;
     for (;;) {
-        auto frame = frameParser_.Parse(payload, level);
+        auto frame = frameParser_.Parse(payload, packet.EncryptionLevel);
         if (!frame) return fail(frame.error());
         if (!*frame) break;
         LogFrame(logger_, **frame, false);
         needsAck = needsAck || isAckEliciting(**frame);
-        if (auto handled = handleFrame(**frame, level, rcvTime); !handled) return fail(handled.error());
+        if (auto handled = handleFrame(**frame, packet, rcvTime); !handled) return fail(handled.error());
     }
     if (!wasComplete && handshakeComplete_) handleHandshakeComplete();
     return needsAck;
 }
 
-Result<> Connection::handleFrame(Frame& received, EncryptionLevel level, Time rcvTime) {
+Result<> Connection::handleFrame(Frame& received, const UnpackedPacket& packet, Time rcvTime) {
+    const EncryptionLevel level = packet.EncryptionLevel;
     return std::visit(
         platform::Overloaded{
             [](const PingFrame&) { return Result<>(); },
@@ -281,17 +284,9 @@ Result<> Connection::handleFrame(Frame& received, EncryptionLevel level, Time rc
             },
             [&](DatagramFrame& frame) { return handleDatagramFrame(std::move(frame)); },
             [&](const NewConnectionIDFrame& frame) { return connIDManager_.Add(frame); },
-            [&](const RetireConnectionIDFrame& frame) -> Result<> {
-                // We have given the server nothing but the empty ID that its packets go to.
-                if (frame.SequenceNumber == 0)
-                    return fail(transportError(
-                        TransportErrorCode::PROTOCOL_VIOLATION,
-                        fmt::format("retired connection ID {} ({}), which was used as the Destination Connection ID on "
-                                    "this packet",
-                                    frame.SequenceNumber, ConnectionID().String())));
-                return fail(
-                    transportError(TransportErrorCode::PROTOCOL_VIOLATION,
-                                   fmt::format("retired connection ID {} (highest issued: 0)", frame.SequenceNumber)));
+            [&](const RetireConnectionIDFrame& frame) {
+                return connIDGenerator_.Retire(frame.SequenceNumber, packet.DestConnectionID,
+                                               rcvTime + 3 * rttStats_.PTO(false));
             },
             [&](const PathChallengeFrame& frame) {
                 framer_.QueueControlFrame(PathResponseFrame{frame.Data});
@@ -333,17 +328,17 @@ Result<> Connection::handleAckFrame(const AckFrame& frame, EncryptionLevel level
     return cryptoSetup_->SetLargest1RTTAcked(frame.LargestAcked());
 }
 
-Result<> Connection::handleCryptoFrame(const CryptoFrame& frame, EncryptionLevel level, Time) {
+Result<> Connection::handleCryptoFrame(const CryptoFrame& frame, EncryptionLevel level, Time now) {
     if (auto taken = cryptoStreams_.HandleCryptoFrame(frame, level); !taken) return taken;
     CryptoStream& stream = cryptoStreams_.at(level);
     for (Bytes message = stream.GetCryptoData(); !message.empty(); message = stream.GetCryptoData())
         if (auto handled = cryptoSetup_->HandleMessage(message, level); !handled) return handled;
-    return handleHandshakeEvents();
+    return handleHandshakeEvents(now);
 }
 
 // MARK: the handshake
 
-Result<> Connection::handleHandshakeEvents() {
+Result<> Connection::handleHandshakeEvents(Time now) {
     for (;;) {
         Event event = cryptoSetup_->NextEvent();
         Result<> handled;
@@ -357,12 +352,13 @@ Result<> Connection::handleHandshakeEvents() {
             undecryptablePackets_.clear();
             break;
         case EventKind::ReceivedTransportParameters:
-            handled = checkTransportParameters(*event.TransportParameters);
-            peerParams_ = std::move(event.TransportParameters);
+            handled = handleTransportParameters(std::move(*event.TransportParameters));
+            break;
+        case EventKind::RestoredTransportParameters:
+            restoreTransportParameters(std::move(*event.TransportParameters));
             break;
         case EventKind::HandshakeComplete: handshakeComplete_ = true; break;
-        case EventKind::Discard0RTTKeys:
-        case EventKind::RestoredTransportParameters: break;
+        case EventKind::Discard0RTTKeys: handled = dropEncryptionLevel(EncryptionLevel::ZeroRTT, now); break;
         }
         if (!handled) return handled;
     }
@@ -388,6 +384,11 @@ Result<> Connection::dropEncryptionLevel(EncryptionLevel level, Time now) {
     if (level == EncryptionLevel::Initial && std::exchange(droppedInitialKeys_, true)) return {};
     sentPacketHandler_.DropPackets(level, now);
     receivedPacketHandler_.DropPackets(level);
+    if (level == EncryptionLevel::ZeroRTT) { // nothing of it has happened for the server
+        streams_.ResetFor0RTT();
+        framer_.Handle0RTTRejection();
+        return connFlowController_.Reset();
+    }
     if (level == EncryptionLevel::Initial) cryptoSetup_->DiscardInitialKeys();
     return cryptoStreams_.at(level).Finish();
 }

@@ -66,7 +66,10 @@ Result<PacketPacker::Plan> PacketPacker::planFor(EncryptionLevel level) {
         found = useSealer(sealer);
         break;
     }
-    default: return fail("unexpected encryption level: " + String(level));
+    case EncryptionLevel::ZeroRTT:
+        found = useSealer(sources_.cryptoSetup.Get0RTTSealer());
+        header.Type = PacketType::ZeroRTT;
+        break;
     }
     if (!found) return fail(found.error());
     if (!plan.sealer) return plan;
@@ -120,7 +123,8 @@ void PacketPacker::fillCryptoPacket(Plan& plan, ByteCount maxSize, bool addPingI
 
 void PacketPacker::fillAppDataPacket(Plan& plan, ByteCount maxSize, bool onlyAck, Time now) {
     PacketContents& contents = plan.packet.Contents;
-    composeNextPacket(contents, maxSize - plan.headerLength() - overhead, onlyAck, now);
+    const bool allowAck = plan.packet.EncryptionLevel == EncryptionLevel::OneRTT; // a server has sent nothing before
+    composeNextPacket(contents, maxSize - plan.headerLength() - overhead, onlyAck, allowAck, now);
     if (contents.isEmpty()) return;
     if (!contents.frames.empty() || !contents.streamFrames.empty()) {
         numNonAckElicitingAcks_ = 0;
@@ -141,11 +145,12 @@ void PacketPacker::addDatagram(PacketContents& contents, ByteCount maxPayload) {
     sources_.datagramQueue.Pop();
 }
 
-void PacketPacker::composeNextPacket(PacketContents& contents, ByteCount maxPayload, bool onlyAck, Time now) {
+void PacketPacker::composeNextPacket(PacketContents& contents, ByteCount maxPayload, bool onlyAck, bool allowAck,
+                                     Time now) {
     constexpr EncryptionLevel level = EncryptionLevel::OneRTT;
     RetransmissionQueue& lost = sources_.retransmissionQueue;
     const bool hasData = !onlyAck && (sources_.framer.HasData() || lost.HasData(level));
-    addAck(contents, level, maxPayload, !hasData, now);
+    if (allowAck) addAck(contents, level, maxPayload, !hasData, now);
     if (!onlyAck) addDatagram(contents, maxPayload);
     if (!hasData) return;
 
@@ -174,6 +179,8 @@ PacketPacker::Packed PacketPacker::PackCoalescedPacket(bool onlyAck, ByteCount m
     for (EncryptionLevel level : {EncryptionLevel::Initial, EncryptionLevel::Handshake, EncryptionLevel::OneRTT}) {
         if (onlyAck ? size > 0 : size >= maxPacketSize - minCoalescedPacketSize) break;
         auto plan = planFor(level);
+        if (!plan) return fail(plan.error());
+        if (!plan->sealer && level == EncryptionLevel::OneRTT && !onlyAck) plan = planFor(EncryptionLevel::ZeroRTT);
         if (!plan) return fail(plan.error());
         if (!plan->sealer) continue;
         if (level == EncryptionLevel::OneRTT)

@@ -94,7 +94,7 @@ private:
     void fillCryptoPacket(Plan&, ByteCount maxSize, bool addPingIfEmpty, bool onlyAck, Time now);
     void fillAppDataPacket(Plan&, ByteCount maxSize, bool onlyAck, Time now);
     void addDatagram(PacketContents&, ByteCount maxPayload);
-    void composeNextPacket(PacketContents&, ByteCount maxPayload, bool onlyAck, Time now);
+    void composeNextPacket(PacketContents&, ByteCount maxPayload, bool onlyAck, bool allowAck, Time now);
     ByteCount addAck(PacketContents&, EncryptionLevel, ByteCount maxPayload, bool onlyIfQueued, Time now);
     Packed packClose(ConnectionCloseFrame, ByteCount maxPacketSize);
 

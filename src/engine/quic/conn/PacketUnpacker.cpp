@@ -56,7 +56,8 @@ Result<UnpackedPacket> PacketUnpacker::UnpackLongHeader(const Header& header, Mu
     return UnpackedPacket{.EncryptionLevel = isInitial ? EncryptionLevel::Initial : EncryptionLevel::Handshake,
                           .PacketNumber = full.PacketNumber,
                           .PacketNumberLen = full.PacketNumberLen,
-                          .Header = std::move(full),
+                          .Header = full,
+                          .DestConnectionID = full.DestConnectionID,
                           .Payload = *payload};
 }
 
@@ -77,6 +78,7 @@ Result<UnpackedPacket> PacketUnpacker::UnpackShortHeader(Time rcvTime, MutableBy
     return UnpackedPacket{.PacketNumber = number,
                           .PacketNumberLen = header->PacketNumberLen,
                           .KeyPhase = header->KeyPhase,
+                          .DestConnectionID = ConnectionID(packet.subspan(1, static_cast<std::size_t>(shortHeaderConnIDLen_))),
                           .Payload = *payload};
 }
 

@@ -16,6 +16,7 @@ struct UnpackedPacket {
     quic::PacketNumberLen PacketNumberLen = 0;
     KeyPhaseBit KeyPhase = KeyPhaseBit::Undefined; // of 1-RTT packets
     std::optional<ExtendedHeader> Header;          // of the others
+    ConnectionID DestConnectionID;
     ByteView Payload;                              // lies in the packet
 };
 

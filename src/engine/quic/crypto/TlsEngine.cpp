@@ -53,9 +53,14 @@ bool setProtocols(SSL* ssl, const std::vector<std::string>& protocols) {
     return SSL_set_alpn_protos(ssl, list.data(), static_cast<unsigned>(list.size())) == 0; // 0 is success
 }
 
+struct SessionDeleter {
+    void operator()(SSL_SESSION* session) const { SSL_SESSION_free(session); }
+};
+using SessionPointer = std::unique_ptr<SSL_SESSION, SessionDeleter>;
+
 } // namespace
 
-Result<SslPointer> newClientSsl(const platform::http::TlsSettings& settings) {
+Result<SslPointer> newClientSsl(const platform::http::TlsSettings& settings, ByteView session) {
     ERR_clear_error();
     const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
     if (!context) return fail("TLS settings: " + libraryError());
@@ -75,6 +80,12 @@ Result<SslPointer> newClientSsl(const platform::http::TlsSettings& settings) {
         (!groups.empty() && SSL_set1_groups_list(ssl.get(), groups.c_str()) != 1) ||
         !setProtocols(ssl.get(), settings.applicationProtocols))
         return fail("TLS settings: " + libraryError());
+    if (!session.empty()) {
+        const std::uint8_t* start = session.data();
+        const SessionPointer stored(d2i_SSL_SESSION(nullptr, &start, static_cast<long>(session.size())));
+        // Without it, the handshake is a full one.
+        if (!stored || SSL_set_session(ssl.get(), stored.get()) != 1) ERR_clear_error();
+    }
     return ssl;
 }
 
@@ -133,6 +144,18 @@ struct TlsEngine::Callbacks {
         return 1;
     }
 
+    /// Keeps a copy: the library gives up the session itself when the connection ends without TLS's goodbye.
+    static int session(SSL* ssl, SSL_SESSION* session) {
+        TlsEngine& engine = self(SSL_get_app_data(ssl));
+        engine.attempt([&] {
+            Bytes bytes(static_cast<std::size_t>(std::max(i2d_SSL_SESSION(session, nullptr), 0)));
+            std::uint8_t* end = bytes.data();
+            i2d_SSL_SESSION(session, &end);
+            return engine.handler_.newSession(bytes, SSL_SESSION_get_max_early_data(session) > 0);
+        });
+        return 0;
+    }
+
     static int alert(SSL*, unsigned char number, void* argument) {
         TlsEngine& engine = self(argument);
         if (!engine.alert_) engine.alert_ = number;
@@ -162,6 +185,11 @@ TlsEngine::TlsEngine(SslPointer ssl, Bytes transportParameters, Handler& handler
     if (SSL_set_quic_tls_cbs(ssl_.get(), Callbacks::table(), this) != 1 ||
         SSL_set_quic_tls_transport_params(ssl_.get(), transportParameters_.data(), transportParameters_.size()) != 1)
         bug("TLS engine: " + libraryError());
+    SSL_set_app_data(ssl_.get(), this);
+    SSL_CTX* context = SSL_get_SSL_CTX(ssl_.get());
+    if (SSL_is_server(ssl_.get())) return;
+    SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_CLIENT | SSL_SESS_CACHE_NO_INTERNAL);
+    SSL_CTX_sess_set_new_cb(context, Callbacks::session);
 }
 
 void TlsEngine::attempt(const std::function<Result<>()>& step) {

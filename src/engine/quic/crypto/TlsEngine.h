@@ -16,8 +16,9 @@ struct SslDeleter {
 };
 using SslPointer = std::unique_ptr<SSL, SslDeleter>;
 
-/// The client's end of a connection: TLS 1.3 only, with the server's certificates checked.
-Result<SslPointer> newClientSsl(const platform::http::TlsSettings&);
+/// The client's end of a connection: TLS 1.3 only, with the server's certificates checked. `session`, if there is one,
+/// is what an earlier engine's handler was given.
+Result<SslPointer> newClientSsl(const platform::http::TlsSettings&, ByteView session = {});
 
 class TlsEngine {
 public:
@@ -31,12 +32,18 @@ public:
         virtual Result<> writeMessage(ByteView) = 0;
         virtual Result<> peerTransportParameters(ByteView) = 0;
         virtual Result<> handshakeDone() = 0;
+        /// The server lets a client come back to this session.
+        virtual Result<> newSession(ByteView /*session*/, bool /*allowsEarlyData*/) { return {}; }
     };
 
     /// `handler` must outlive the engine.
     TlsEngine(SslPointer ssl, Bytes transportParameters, Handler& handler);
     TlsEngine(const TlsEngine&) = delete;
     TlsEngine& operator=(const TlsEngine&) = delete;
+
+    /// Before Start. A client's session must allow it; whether the server takes the data shows later.
+    void EnableEarlyData() { SSL_set_quic_tls_early_data_enabled(ssl_.get(), 1); }
+    bool EarlyDataAccepted() const { return SSL_get_early_data_status(ssl_.get()) == SSL_EARLY_DATA_ACCEPTED; }
 
     Result<> Start();
     /// `message` is the next piece of the peer's messages at `level`; it may be cut anywhere. Every failure, here

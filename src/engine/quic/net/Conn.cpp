@@ -5,20 +5,30 @@
 
 namespace engine::quic {
 
-Result<std::shared_ptr<Conn>> Dial(const Context& context, platform::Descriptor socket, const sockaddr_in& remote,
-                                   platform::http::TlsSettings tls, Config config) {
+Result<std::shared_ptr<Conn>> dial(const Context& context, platform::Descriptor socket, const sockaddr_in& remote,
+                                   platform::http::TlsSettings tls, Config config, bool early) {
     auto completed = populateConfig(std::move(config));
     if (!completed) return fail(completed.error());
     if (tls.serverName.empty()) tls.serverName = platform::textOf(remote.sin_addr);
     const Version version = completed->Versions.front();
-    auto runner = ConnRunner::create(std::move(socket), remote,
-                                     {.config = std::move(*completed), .tls = std::move(tls), .version = version},
-                                     context.clock());
+    auto runner = ConnRunner::create(
+        std::move(socket), remote,
+        {.config = std::move(*completed), .tls = std::move(tls), .version = version, .allow0RTT = early},
+        context.clock());
     if (!runner) return fail(runner.error());
     (*runner)->start();
     std::shared_ptr<Conn> conn(new Conn(std::move(*runner)));
-    if (auto done = conn->runner_->waitForHandshake(context); !done) return fail(done.error());
+    if (auto done = conn->runner_->waitForHandshake(context, early); !done) return fail(done.error());
     return conn;
+}
+
+Result<std::shared_ptr<Conn>> Dial(const Context& context, platform::Descriptor socket, const sockaddr_in& remote,
+                                   platform::http::TlsSettings tls, Config config) {
+    return dial(context, std::move(socket), remote, std::move(tls), std::move(config), false);
+}
+Result<std::shared_ptr<Conn>> DialEarly(const Context& context, platform::Descriptor socket, const sockaddr_in& remote,
+                                        platform::http::TlsSettings tls, Config config) {
+    return dial(context, std::move(socket), remote, std::move(tls), std::move(config), true);
 }
 
 Conn::~Conn() {

@@ -22,6 +22,9 @@ class ConnRunner;
 /// complete. `context` bounds only that. An empty server name in `tls` stands for the address.
 Result<std::shared_ptr<Conn>> Dial(const platform::Context& context, platform::Descriptor socket,
                                    const sockaddr_in& remote, platform::http::TlsSettings tls, Config config = {});
+/// Returns as soon as data can be sent: at once when `config` has a session that allows early data.
+Result<std::shared_ptr<Conn>> DialEarly(const platform::Context& context, platform::Descriptor socket,
+                                        const sockaddr_in& remote, platform::http::TlsSettings tls, Config config = {});
 
 class Conn {
 public:
@@ -48,8 +51,8 @@ public:
     bool attempt(const platform::Context& context, const std::function<bool(Connection&)>& action) const;
 
 private:
-    friend Result<std::shared_ptr<Conn>> Dial(const platform::Context&, platform::Descriptor, const sockaddr_in&,
-                                              platform::http::TlsSettings, Config);
+    friend Result<std::shared_ptr<Conn>> dial(const platform::Context&, platform::Descriptor, const sockaddr_in&,
+                                              platform::http::TlsSettings, Config, bool);
     explicit Conn(std::shared_ptr<ConnRunner> runner) : runner_(std::move(runner)) {}
     std::shared_ptr<ConnRunner> runner_; // shared with its thread, which may outlive this handle to say goodbye
 };

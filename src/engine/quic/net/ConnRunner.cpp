@@ -62,11 +62,11 @@ bool ConnRunner::attempt(const Context& context, const std::function<bool(Connec
     return done;
 }
 
-Result<> ConnRunner::waitForHandshake(const Context& context) {
+Result<> ConnRunner::waitForHandshake(const Context& context, bool early) {
     std::optional<platform::Error> error;
     const bool settled = wait(context, [&] {
         error = connection_->Error();
-        return error || connection_->HandshakeComplete();
+        return error || connection_->HandshakeComplete() || (early && connection_->EarlyDataReady());
     });
     if (settled && !error) return {};
     if (!settled) error = context.error().value_or(platform::ErrDeadlineExceeded);

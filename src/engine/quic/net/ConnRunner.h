@@ -31,7 +31,8 @@ public:
     }
     bool wait(const Context& context, const std::function<bool()>& ready);
     bool attempt(const Context& context, const std::function<bool(Connection&)>& action);
-    Result<> waitForHandshake(const Context& context);
+    /// Or, with `early`, until data can be sent.
+    Result<> waitForHandshake(const Context& context, bool early);
     /// Until the last datagram has left.
     void waitForEnd();
     bool isOwnThread() const { return thread_ == std::this_thread::get_id(); }

@@ -31,6 +31,17 @@ void Framer::AddStreamWithControlFrames(StreamPointer stream) {
     streamsWithControlFrames_.emplace(id, std::move(stream));
 }
 
+void Framer::Handle0RTTRejection() {
+    streamQueue_.clear();
+    activeStreams_.clear();
+    std::erase_if(controlFrames_, [](const Frame& frame) {
+        return std::holds_alternative<MaxDataFrame>(frame) || std::holds_alternative<MaxStreamDataFrame>(frame) ||
+               std::holds_alternative<MaxStreamsFrame>(frame) || std::holds_alternative<DataBlockedFrame>(frame) ||
+               std::holds_alternative<StreamDataBlockedFrame>(frame) ||
+               std::holds_alternative<StreamsBlockedFrame>(frame);
+    });
+}
+
 ByteCount Framer::Append(std::vector<SentFrame>& frames, std::vector<SentFrame>& streamFrames, ByteCount maxLen,
                          Time now) {
     ByteCount length = appendPathResponse(frames, maxLen);

@@ -20,6 +20,9 @@ public:
     void AddStreamWithControlFrames(StreamPointer);
     void RemoveActiveStream(StreamID id) { activeStreams_.erase(id); }
 
+    /// Early data was refused: forgets the streams and all that was said about limits.
+    void Handle0RTTRejection();
+
     bool HasData() const {
         return !streamQueue_.empty() || !streamsWithControlFrames_.empty() || !controlFrames_.empty() ||
                !pathResponses_.empty();

@@ -23,6 +23,10 @@ platform::Error streamStateError(std::string message) {
 } // namespace
 
 StreamsMap::StreamsMap(Settings settings, Framer& framer) : settings_(std::move(settings)), framer_(framer) {
+    initialize();
+}
+
+void StreamsMap::initialize() {
     for (StreamType type : {StreamType::Uni, StreamType::Bidi}) {
         outgoing(type) = {.type = type, .nextStream = firstStream(type, settings_.perspective)};
         const StreamID first = firstStream(type, opposite(settings_.perspective));
@@ -242,6 +246,12 @@ void StreamsMap::OnLost(Frame&& frame) {
     } else if (auto* reset = std::get_if<ResetStreamFrame>(&frame)) {
         if (auto stream = find(reset->StreamID)) stream->send->onLost(std::move(*reset));
     }
+}
+
+void StreamsMap::ResetFor0RTT() {
+    CloseWithError(Err0RTTRejected);
+    streams_.clear();
+    initialize();
 }
 
 void StreamsMap::CloseWithError(const platform::Error& error) {

@@ -10,6 +10,7 @@
 namespace engine::quic {
 
 inline const platform::Error StreamLimitReachedError{"too many open streams"};
+inline const platform::Error Err0RTTRejected{"0-RTT rejected"};
 
 class StreamsMap final : private StreamSender, private FrameHandler {
 public:
@@ -44,6 +45,8 @@ public:
     Result<> HandleStreamDataBlockedFrame(const StreamDataBlockedFrame&);
     void HandleMaxStreamsFrame(const MaxStreamsFrame&);
     void HandleTransportParameters(const TransportParameters&);
+    /// The server has refused the early data: ends all streams, for good.
+    void ResetFor0RTT();
     /// From now on every operation fails with `error`.
     void CloseWithError(const platform::Error& error);
 
@@ -79,6 +82,7 @@ private:
     void OnAcked(const Frame&) override;
     void OnLost(Frame&&) override;
 
+    void initialize();
     bool isOwn(StreamID) const;
     Outgoing& outgoing(StreamType type) { return outgoing_[static_cast<std::size_t>(type)]; }
     Incoming& incoming(StreamType type) { return incoming_[static_cast<std::size_t>(type)]; }

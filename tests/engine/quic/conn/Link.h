@@ -15,6 +15,7 @@ struct Link {
     Config config;
     Version version = Version::V1;
     bool versionNegotiated = false;
+    bool allow0RTT = false;
     ScriptedServer server;
     std::unique_ptr<Connection> client;
     std::vector<Bytes> lastSent;  // of the last call of `flush`
@@ -26,6 +27,7 @@ struct Link {
                                       .tls = clientTlsSettings(),
                                       .version = version,
                                       .versionNegotiated = versionNegotiated,
+                                      .allow0RTT = allow0RTT,
                                       .dontFragment = true},
                                      now);
     }

@@ -27,7 +27,8 @@ void ScriptedServer::begin(const Header& first) {
                                    .InitialSourceConnectionID = connID};
     adjustParameters(parameters);
     TlsEngine::Handler& handler = *this;
-    tls_ = std::make_unique<TlsEngine>(newServerSsl(), *parameters.Marshal(Perspective::Server), handler);
+    tls_ = std::make_unique<TlsEngine>(newServerSsl(tls), *parameters.Marshal(Perspective::Server), handler);
+    if (acceptsEarlyData) tls_->EnableEarlyData();
 }
 
 std::vector<ScriptedServer::ReceivedPacket> ScriptedServer::receive(const Bytes& datagram) {
@@ -44,22 +45,22 @@ std::vector<ScriptedServer::ReceivedPacket> ScriptedServer::receive(const Bytes&
             if (!tls_) begin(*header);
         }
         rest = rest.subspan(packet.size());
-        if (auto opened = open(header ? &*header : nullptr, packet)) packets.push_back(std::move(*opened));
-    }
-    for (const ReceivedPacket& packet : packets) {
-        space(packet.level).received.push_back(packet.number);
-        for (const Frame& frame : packet.frames) {
-            auto* crypto = std::get_if<CryptoFrame>(&frame);
-            if (!crypto) continue;
-            CryptoStream& stream = cryptoStreams_.at(packet.level);
-            if (!stream.HandleCryptoFrame(*crypto)) throw std::runtime_error("bad CRYPTO frame");
-            for (Bytes piece = stream.GetCryptoData(); !piece.empty(); piece = stream.GetCryptoData())
-                if (auto taken = tls_->HandleMessage(piece, packet.level); !taken)
-                    throw std::runtime_error(taken.error().text());
-        }
+        auto opened = open(header ? &*header : nullptr, packet);
+        if (!opened) continue;
+        space(opened->level).received.push_back(opened->number);
+        for (const Frame& frame : opened->frames)
+            if (auto* crypto = std::get_if<CryptoFrame>(&frame)) takeMessages(*crypto, opened->level);
+        packets.push_back(std::move(*opened));
     }
     received.insert(received.end(), packets.begin(), packets.end());
     return packets;
+}
+
+void ScriptedServer::takeMessages(const CryptoFrame& frame, EncryptionLevel level) {
+    CryptoStream& stream = cryptoStreams_.at(level);
+    if (!stream.HandleCryptoFrame(frame)) throw std::runtime_error("bad CRYPTO frame");
+    for (Bytes piece = stream.GetCryptoData(); !piece.empty(); piece = stream.GetCryptoData())
+        if (auto taken = tls_->HandleMessage(piece, level); !taken) throw std::runtime_error(taken.error().text());
 }
 
 std::optional<ScriptedServer::ReceivedPacket> ScriptedServer::open(const Header* header, MutableBytes packet) {
@@ -68,10 +69,13 @@ std::optional<ScriptedServer::ReceivedPacket> ScriptedServer::open(const Header*
     opened.level = EncryptionLevel::OneRTT;
     if (header) {
         numberStart = std::size_t(header->parsedLen);
-        opened.level = header->Type == PacketType::Initial ? EncryptionLevel::Initial : EncryptionLevel::Handshake;
+        opened.level = header->Type == PacketType::Initial   ? EncryptionLevel::Initial
+                       : header->Type == PacketType::ZeroRTT ? EncryptionLevel::ZeroRTT
+                                                             : EncryptionLevel::Handshake;
         opened.token = header->Token;
     }
-    LongHeaderOpener* opener = space(opened.level).opener.get();
+    LongHeaderOpener* opener =
+        opened.level == EncryptionLevel::ZeroRTT ? zeroRTTOpener_.get() : space(opened.level).opener.get();
     if (header ? !opener : !has1RTTOpener_) return std::nullopt;
     if (!header && !std::ranges::equal(packet.subspan(1, numberStart - 1), connID.Bytes())) return std::nullopt;
     auto unmask = [&](auto& keys) {
@@ -163,7 +167,7 @@ Bytes ScriptedServer::packetOf(EncryptionLevel level, Bytes payload, const Packe
 
 std::vector<Bytes> ScriptedServer::answers() {
     std::vector<Bytes> datagrams;
-    for (EncryptionLevel level : {EncryptionLevel::Initial, EncryptionLevel::Handshake}) {
+    for (EncryptionLevel level : {EncryptionLevel::Initial, EncryptionLevel::Handshake, EncryptionLevel::OneRTT}) {
         Space& from = space(level);
         while (!from.handshake.empty()) {
             const auto size = std::ptrdiff_t(std::min(from.handshake.size(), messagePieceSize));
@@ -182,7 +186,9 @@ std::vector<Bytes> ScriptedServer::answers() {
 // MARK: the handshake
 
 Result<> ScriptedServer::readSecret(EncryptionLevel level, const CipherSuite& suite, ByteView secret) {
-    if (level == EncryptionLevel::OneRTT) {
+    if (level == EncryptionLevel::ZeroRTT) {
+        zeroRTTOpener_ = std::make_unique<LongHeaderOpener>(suite, secret, version);
+    } else if (level == EncryptionLevel::OneRTT) {
         aead_.SetReadKey(suite, secret);
         has1RTTOpener_ = true;
     } else {
@@ -201,7 +207,7 @@ Result<> ScriptedServer::writeSecret(EncryptionLevel level, const CipherSuite& s
 }
 
 Result<> ScriptedServer::writeMessage(ByteView message) {
-    if (writeLevel_ != EncryptionLevel::OneRTT) append(space(writeLevel_).handshake, message);
+    if (writeLevel_ != EncryptionLevel::OneRTT || tls.earlyData) append(space(writeLevel_).handshake, message);
     return {};
 }
 

@@ -17,6 +17,8 @@ public:
     ConnectionID connID{Bytes{0xaa, 0xbb, 0xcc, 0xdd}};
     /// Changes what the server says about itself, before it does.
     std::function<void(TransportParameters&)> adjustParameters = [](TransportParameters&) {};
+    ServerSslOptions tls;
+    bool acceptsEarlyData = false;
 
     struct ReceivedPacket {
         EncryptionLevel level;
@@ -60,6 +62,7 @@ private:
     }
     const Space& space(EncryptionLevel level) const { return const_cast<ScriptedServer*>(this)->space(level); }
     void begin(const Header& first);
+    void takeMessages(const CryptoFrame& frame, EncryptionLevel level);
     std::optional<ReceivedPacket> open(const Header* header, MutableBytes packet);
 
     Result<> readSecret(EncryptionLevel, const CipherSuite&, ByteView secret) override;
@@ -75,6 +78,7 @@ private:
     UpdatableAEAD aead_{rtt_, Logger(), version};
     bool has1RTTOpener_ = false;
     CryptoStreams cryptoStreams_;
+    std::unique_ptr<LongHeaderOpener> zeroRTTOpener_;
     std::unique_ptr<TlsEngine> tls_;
 };
 

@@ -12,6 +12,7 @@ inline constexpr const char* testHostname = "vpn.tellun.example";
 struct ServerSslOptions {
     std::string groups = "X25519MLKEM768";
     std::string applicationProtocol = "h3"; // "" selects none
+    bool earlyData = false;                 // lets clients come back with data; all such servers are one
 };
 
 /// A server that proves to be `testHostname`, with the certificates for signed responses behind its own.

@@ -1,0 +1,88 @@
+#include "Link.h"
+
+using namespace engine::quic;
+using testing::ElementsAre;
+
+namespace {
+
+struct Cache : SessionCache {
+    std::map<std::string, StoredSession> sessions;
+    std::optional<StoredSession> Get(const std::string& serverName) override {
+        auto found = sessions.find(serverName);
+        return found == sessions.end() ? std::nullopt : std::optional(found->second);
+    }
+    void Put(const std::string& serverName, StoredSession session) override {
+        sessions[serverName] = std::move(session);
+    }
+};
+
+/// A connection that leaves a session behind, and the start of the next one with a request on its way.
+class ResumptionTest : public testing::Test {
+protected:
+    void firstConnection() {
+        Link first;
+        first.config.Sessions = cache;
+        first.server.tls.earlyData = true;
+        first.connect();
+        first.toClient(first.server.answers()); // the tickets
+        ASSERT_EQ(cache->sessions.count(testHostname), 1u) << first.error();
+        EXPECT_FALSE(first.client->ConnectionState().Used0RTT);
+    }
+    void dialAgain() {
+        link.config.Sessions = cache;
+        link.allow0RTT = true;
+        link.server.tls.earlyData = true;
+        link.dial();
+        ASSERT_TRUE(link.client->EarlyDataReady());
+        stream = *link.client->Streams().OpenStream(StreamType::Bidi);
+        ASSERT_TRUE(stream->send->Write(Bytes(10, 1)));
+    }
+
+    const std::shared_ptr<Cache> cache = std::make_shared<Cache>();
+    Link link;
+    StreamPointer stream;
+};
+
+} // namespace
+
+TEST_F(ResumptionTest, EarlyDataLeavesWithTheClientHello) {
+    firstConnection();
+    link.server.acceptsEarlyData = true;
+    dialAgain();
+    std::vector<std::string> sent;
+    for (const auto& packet : link.exchange()) sent.push_back(describe(packet));
+    EXPECT_THAT(sent, testing::Contains("0-RTT: StreamFrame"));
+    link.toClient(link.server.answers());
+    EXPECT_TRUE(link.client->HandshakeComplete()) << link.error();
+    EXPECT_TRUE(link.client->ConnectionState().Used0RTT);
+    EXPECT_FALSE(stream->send->Error());
+}
+
+TEST_F(ResumptionTest, RefusedEarlyDataEndsItsStreams) {
+    firstConnection();
+    dialAgain();
+    link.exchange();
+    link.toClient(link.server.answers());
+    EXPECT_TRUE(link.client->HandshakeComplete()) << link.error();
+    EXPECT_FALSE(link.client->ConnectionState().Used0RTT);
+    EXPECT_TRUE(stream->send->Error()->is(Err0RTTRejected));
+}
+
+TEST_F(ResumptionTest, TheServerMustKeepItsOldLimits) {
+    firstConnection();
+    link.server.acceptsEarlyData = true;
+    link.server.adjustParameters = [](TransportParameters& p) { p.InitialMaxData = 10; };
+    dialAgain();
+    link.exchange();
+    link.toClient(link.server.answers());
+    EXPECT_EQ(link.error(), "PROTOCOL_VIOLATION (local): server sent reduced limits after accepting 0-RTT data");
+}
+
+TEST_F(ResumptionTest, ASpoiledSessionMeansAFullHandshake) {
+    firstConnection();
+    cache->sessions[testHostname] = {Bytes(100, 1), Bytes(100, 1)};
+    link.config.Sessions = cache;
+    link.allow0RTT = true;
+    link.connect();
+    EXPECT_TRUE(link.client->HandshakeComplete()) << link.error();
+}
