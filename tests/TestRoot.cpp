@@ -17,3 +17,19 @@ struct TestRoot {
 } root;
 
 } // namespace
+
+#ifdef __SANITIZE_THREAD__
+extern "C" {
+
+/// A thread that releases its own owner is joined by whoever comes next; at the end of the process that is nobody.
+const char* __tsan_default_options() { return "report_thread_leaks=0"; }
+
+/// Libraries that were built without the sanitizer: it does not see how their threads wait for each other.
+const char* __tsan_default_suppressions() {
+    return "race:libgrpc\nrace:libgpr\nrace:libabsl\nrace:libupb\nrace:libprotobuf\nrace:grpc::\n"
+           "race:google::protobuf::\nrace:ossl_ht_\ncalled_from_lib:libgrpc.so\ncalled_from_lib:libgrpc++.so\n"
+           "called_from_lib:libprotobuf.so\nthread:libgrpc\n";
+}
+
+} // extern "C"
+#endif

@@ -35,7 +35,8 @@ struct ReachabilityManager::Listener {
             const char* text;
             void (ReachabilityManagerDelegate::*call)();
         };
-        static const std::map<Status, Announcement> announcements = {
+        // Never destroyed: the network may change while the process ends.
+        static const auto& announcements = *new std::map<Status, Announcement>{
             {Status::ethernetOrWiFi,
              {Notification::Network::networkConnectedToWifi, "Connected to wifi",
               &ReachabilityManagerDelegate::didConnectToWifi}},
