@@ -119,6 +119,8 @@ TEST_F(Scenario, BlocksWebContentInTheVpnAndInItsPause) {
     EXPECT_EQ(world.run("send enable-blocker 4 " + std::string(World::filterAddress)), "");
     EXPECT_EQ(world.lookUp("bad.example"), blocked) << world.story();
     EXPECT_EQ(world.lookUp("good.example"), good);
+    EXPECT_EQ(world.lookUp("-t AAAA bad.example"), "::1\n");
+    EXPECT_THAT(world.client.shell("getent ahostsv4 good.example"), HasSubstr("192.0.2.1"));
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
 
@@ -126,6 +128,8 @@ TEST_F(Scenario, BlocksWebContentInTheVpnAndInItsPause) {
     EXPECT_EQ(world.traffic(world.gateway), "") << "in the pause\n" << world.story();
     EXPECT_TRUE(rig::eventually([&] { return world.lookUp("bad.example") == blocked; }, 20s)) << world.story();
     EXPECT_EQ(world.lookUp("good.example"), good) << world.story();
+    EXPECT_EQ(world.lookUp("-t AAAA bad.example @fd6c:1a3e::1"), "::1\n") << world.story(); // over IPv6
+    EXPECT_THAT(world.client.shell("getent hosts bad.example"), HasSubstr("::1"));
     world.run("send disable-blocker");
     EXPECT_TRUE(rig::eventually([&] { return world.lookUp("bad.example") == good; })) << world.story();
     world.run("send enable-blocker 4 " + std::string(World::filterAddress));
