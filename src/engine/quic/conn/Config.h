@@ -4,6 +4,7 @@
 #include "engine/quic/crypto/SessionCache.h"
 #include "engine/quic/recovery/FlowController.h"
 #include "engine/quic/wire/Errors.h"
+#include "engine/quic/wire/Trace.h"
 
 #include <memory>
 
@@ -40,6 +41,8 @@ struct Config {
     bool DisablePathMTUDiscovery = false;
     std::shared_ptr<quic::TokenStore> TokenStore; // none: tokens are not kept
     std::shared_ptr<SessionCache> Sessions;       // none: every handshake is a full one
+    /// Called for each connection with the ID that its first packets go to; null: no trace of this one.
+    std::function<std::shared_ptr<Trace>(const ConnectionID&)> Tracer;
     bool EnableDatagrams = false;
     bool EnableStreamResetPartialDelivery = false;
 };

@@ -34,9 +34,10 @@ Result<> ConnIDGenerator::Retire(std::uint64_t sequenceNumber, const ConnectionI
     const auto retired = active_.find(sequenceNumber);
     if (retired == active_.end()) return {};
     if (retired->second == sentWith)
-        return violation(fmt::format("retired connection ID {} ({}), which was used as the Destination Connection ID on "
-                                     "this packet",
-                                     sequenceNumber, sentWith.String()));
+        return violation(
+            fmt::format("retired connection ID {} ({}), which was used as the Destination Connection ID on "
+                        "this packet",
+                        sequenceNumber, sentWith.String()));
     retired_.emplace(expiry, retired->second);
     active_.erase(retired);
     return sequenceNumber == 0 ? Result<>() : issueNewConnID();

@@ -49,6 +49,7 @@ Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time n
                                             .retransmissionQueue = c.retransmissionQueue_,
                                             .framer = c.framer_,
                                             .datagramQueue = c.datagramQueue_});
+    c.record(trace::ParametersSet{.Parameters = c.ownParameters()});
     if (const auto& store = c.config_.TokenStore)
         if (auto token = store->Pop(c.tokenStoreKey_)) {
             c.packer_->SetToken(std::move(token->data));
@@ -62,7 +63,9 @@ Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time n
 Connection::Connection(Settings settings, const ConnectionID& srcConnID, const ConnectionID& destConnID, Time now)
     : config_(std::move(settings.config)), version_(settings.version), versionNegotiated_(settings.versionNegotiated),
       dontFragment_(settings.dontFragment), tokenStoreKey_(settings.tls.serverName),
-      logger_(std::move(settings.logger)), srcConnID_(srcConnID), origDestConnID_(destConnID), handshakeDestConnID_(destConnID),
+      logger_(std::move(settings.logger)), srcConnID_(srcConnID), origDestConnID_(destConnID),
+      handshakeDestConnID_(destConnID), trace_(config_.Tracer ? config_.Tracer(destConnID) : nullptr),
+      recorder_(trace_ ? trace_->AddProducer() : nullptr),
       connFlowController_(static_cast<ByteCount>(config_.InitialConnectionReceiveWindow),
                           static_cast<ByteCount>(config_.MaxConnectionReceiveWindow),
                           config_.AllowConnectionWindowIncrease, rttStats_, logger_),
@@ -80,7 +83,8 @@ Connection::Connection(Settings settings, const ConnectionID& srcConnID, const C
       sentPacketHandler_(
           {.InitialPacketNumber = settings.initialPacketNumber,
            .InitialMaxDatagramSize = config_.InitialPacketSize,
-           .EnableECN = settings.ecn},
+           .EnableECN = settings.ecn,
+           .Recorder = recorder_.get()},
           rttStats_, connStats_, [this](PacketNumber number) { receivedPacketHandler_.IgnorePacketsBelow(number); },
           logger_),
       maxDatagramSize_(config_.InitialPacketSize), creationTime_(now), lastPacketReceivedTime_(now) {}
@@ -131,6 +135,7 @@ Result<> Connection::checkTransportParameters(const TransportParameters& p) cons
 /// The limits of an earlier connection, which early data keeps to.
 void Connection::restoreTransportParameters(TransportParameters parameters) {
     if (logger_.Debug()) logger_.Debugf("Restoring Transport Parameters: {}", parameters.String());
+    record(trace::ParametersSet{.Restore = true, .SentByPeer = true, .Parameters = parameters});
     peerParams_ = std::move(parameters);
     connFlowController_.UpdateSendWindow(peerParams_->InitialMaxData);
     streams_.HandleTransportParameters(*peerParams_);
@@ -138,6 +143,7 @@ void Connection::restoreTransportParameters(TransportParameters parameters) {
 }
 
 Result<> Connection::handleTransportParameters(TransportParameters parameters) {
+    record(trace::ParametersSet{.SentByPeer = true, .Parameters = parameters});
     if (auto valid = checkTransportParameters(parameters); !valid) return valid;
     if (cryptoSetup_->Used0RTT()) {
         const TransportParameters& old = *peerParams_;
@@ -296,6 +302,7 @@ std::optional<OutgoingDatagram> Connection::finish(Time) {
         error_ = transportError(TransportErrorCode::INTERNAL_ERROR, error_->text());
     const auto* transport = error_->as<TransportError>();
     streams_.CloseWithError(*error_);
+    recordClosed();
     logger_.Infof("Connection {} closed.", origDestConnID_.String());
 
     const bool isRemote = transport ? transport->Remote : application && application->Remote;

@@ -9,8 +9,8 @@
 //     while (auto datagram = connection.nextDatagram(now)) …send it…
 //     if (connection.Error()) …finish(now), and no more turns…
 
-#include "engine/quic/conn/ConnIDGenerator.h"
 #include "engine/quic/conn/Config.h"
+#include "engine/quic/conn/ConnIDGenerator.h"
 #include "engine/quic/conn/MtuDiscoverer.h"
 #include "engine/quic/conn/PacketPacker.h"
 #include "engine/quic/conn/PacketUnpacker.h"
@@ -114,6 +114,7 @@ public:
     Result<> SendDatagram(ByteView payload) override;
     /// The oldest that has arrived; nothing when none waits.
     Result<std::optional<Bytes>> ReceiveDatagram() override;
+    Trace* EventTrace() const override { return trace_.get(); }
     bool PeerTakesDatagrams() const override { return ConnectionState().SupportsDatagrams.Remote; }
 
 private:
@@ -160,6 +161,15 @@ private:
     PacketPacker::Packed packAny(Time now);
     Result<OutgoingDatagram> registerSent(PackedDatagram datagram, Time now);
     void logSent(const PackedDatagram& datagram, ECN ecn) const;
+
+    // Tracing; each does nothing without a recorder.
+    void record(const TraceEvent& event) const {
+        if (recorder_) recorder_->RecordEvent(event);
+    }
+    void recordSent(const PackedDatagram& datagram, ECN ecn) const;
+    void recordReceived(const UnpackedPacket& packet, std::vector<Frame> frames, ECN ecn) const;
+    void recordDropped(std::string_view packetType, std::size_t size, std::string_view trigger) const;
+    void recordClosed() const;
     ByteCount maxPacketSize() const;
 
     // Time.
@@ -179,6 +189,8 @@ private:
     ConnectionID handshakeDestConnID_; // of our long headers
     std::optional<ConnectionID> retrySrcConnID_;
 
+    std::shared_ptr<Trace> trace_;
+    std::shared_ptr<Recorder> recorder_;
     RTTStats rttStats_;
     ConnectionStats connStats_;
     ConnectionFlowController connFlowController_;
@@ -186,7 +198,7 @@ private:
     StreamsMap streams_;
     CryptoStreams cryptoStreams_;
     RetransmissionQueue retransmissionQueue_;
-    ConnIDManager connIDManager_;     // the server's
+    ConnIDManager connIDManager_; // the server's
     ConnIDGenerator connIDGenerator_; // our own
     DatagramQueue datagramQueue_;
     FrameParser frameParser_;

@@ -120,6 +120,7 @@ Result<> Connection::handleUnpackError(const platform::Error& error, const char*
                                        Time rcvTime) {
     if (error.is(ErrKeysDropped)) {
         logger_.Debugf("Dropping {} packet ({} bytes) because we already dropped the keys.", typeName, packet.size());
+        recordDropped(typeName, packet.size(), "key_unavailable");
     } else if (error.is(ErrKeysNotYetAvailable)) {
         if (handshakeComplete_) return {};
         if (undecryptablePackets_.size() >= maxUndecryptablePackets) {
@@ -133,6 +134,7 @@ Result<> Connection::handleUnpackError(const platform::Error& error, const char*
     } else if (error.is(ErrDecryptionFailed)) {
         logger_.Debugf("Dropping {} packet ({} bytes) that could not be unpacked. Error: {}", typeName, packet.size(),
                        error.text());
+        recordDropped(typeName, packet.size(), "payload_decrypt_error");
     } else if (error.as<HeaderParseError>()) {
         logger_.Debugf("Dropping {} packet ({} bytes) for which we couldn't unpack the header. Error: {}", typeName,
                        packet.size(), error.text());
@@ -156,6 +158,7 @@ Result<> Connection::handleUnpacked(const UnpackedPacket& packet, ECN ecn, Time 
     }
     if (receivedPacketHandler_.IsPotentiallyDuplicate(packet.PacketNumber, level)) {
         logger_.Debugf("Dropping (potentially) duplicate packet.");
+        recordDropped(tracedPacketType(level), packet.Payload.size(), "duplicate");
         return {};
     }
     if (packet.Header && !std::exchange(receivedFirstPacket_, true) &&
@@ -168,6 +171,13 @@ Result<> Connection::handleUnpacked(const UnpackedPacket& packet, ECN ecn, Time 
     firstAckElicitingPacketAfterIdleSentTime_ = noTime;
     keepAlivePingSent_ = false;
 
+    if (recorder_) {
+        std::vector<Frame> frames;
+        ByteView rest = packet.Payload;
+        for (auto frame = frameParser_.Parse(rest, level); frame && *frame; frame = frameParser_.Parse(rest, level))
+            frames.push_back(std::move(**frame));
+        recordReceived(packet, std::move(frames), ecn);
+    }
     auto isAckEliciting = handleFrames(packet, rcvTime);
     if (!isAckEliciting) return fail(isAckEliciting.error());
     sentPacketHandler_.ReceivedPacket(level, rcvTime);
@@ -365,6 +375,7 @@ Result<> Connection::handleHandshakeEvents(Time now) {
 }
 
 void Connection::handleHandshakeComplete() {
+    record(trace::ALPNInformation{TLS().applicationProtocol});
     undecryptablePackets_.clear();
     connIDManager_.SetHandshakeComplete();
     applyTransportParameters();

@@ -75,6 +75,7 @@ PacketPacker::Packed Connection::packAny(Time now) {
 Result<OutgoingDatagram> Connection::registerSent(PackedDatagram datagram, Time now) {
     const ECN ecn = sentPacketHandler_.ECNMode(datagram.IsOnlyShortHeaderPacket());
     logSent(datagram, ecn);
+    recordSent(datagram, ecn);
     sentFirstPacket_ = true;
     for (PackedPacket& packet : datagram.Packets) {
         PacketContents& contents = packet.Contents;

@@ -78,7 +78,8 @@ Result<UnpackedPacket> PacketUnpacker::UnpackShortHeader(Time rcvTime, MutableBy
     return UnpackedPacket{.PacketNumber = number,
                           .PacketNumberLen = header->PacketNumberLen,
                           .KeyPhase = header->KeyPhase,
-                          .DestConnectionID = ConnectionID(packet.subspan(1, static_cast<std::size_t>(shortHeaderConnIDLen_))),
+                          .DestConnectionID =
+                              ConnectionID(packet.subspan(1, static_cast<std::size_t>(shortHeaderConnIDLen_))),
                           .Payload = *payload};
 }
 

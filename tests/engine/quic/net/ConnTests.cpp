@@ -74,7 +74,9 @@ TEST(ConnTest, GetsThroughABadNetwork) {
     QuicServer server(std::make_shared<Echo>());
     LossyLink link(server.address(), {.loss = 0.1, .repetition = 0.05, .reordering = 0.1});
     for (int i = 0; i < 20; ++i) {
-        auto conn = Dial(platform::Context().withTimeout(30s), udpSocket(), link.address(), clientTlsSettings());
+        // By its default a dial gives up after 5 s of bad luck: one in some thousand here.
+        auto conn = Dial(platform::Context().withTimeout(60s), udpSocket(), link.address(), clientTlsSettings(),
+                         {.HandshakeIdleTimeout = 30s});
         ASSERT_TRUE(conn) << conn.error().text();
         const std::string text(5000, static_cast<char>('a' + i));
         auto answer = echo(*conn, text, 30s);
