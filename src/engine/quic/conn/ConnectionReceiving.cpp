@@ -53,6 +53,7 @@ Result<> Connection::handlePackets(MutableBytes data, ECN ecn, Time rcvTime) {
             auto id = ParseConnectionID(data, srcConnID_.Len());
             if (!id) {
                 logger_.Debugf("error parsing packet, couldn't parse connection ID: {}", id.error().text());
+                recordDropped("", data.size(), "header_parse_error");
                 return {};
             }
             if (*id != *lastConnID) {
@@ -66,6 +67,8 @@ Result<> Connection::handlePackets(MutableBytes data, ECN ecn, Time rcvTime) {
         auto parsed = ParsePacket(data);
         if (!parsed) {
             logger_.Debugf("error parsing packet: {}", parsed.error().text());
+            recordDropped("", data.size(),
+                          parsed.error().is(ErrUnsupportedVersion) ? "unsupported_version" : "header_parse_error");
             return {};
         }
         const Header& header = parsed->header;
@@ -73,6 +76,7 @@ Result<> Connection::handlePackets(MutableBytes data, ECN ecn, Time rcvTime) {
         if (header.Version != version_) {
             logger_.Debugf("Dropping packet with version {:x}. Expected {:x}.",
                            static_cast<std::uint32_t>(header.Version), static_cast<std::uint32_t>(version_));
+            recordDropped("", data.size(), "unexpected_version");
             return {};
         }
         const MutableBytes packet = data.first(parsed->packet.size());
@@ -125,9 +129,12 @@ Result<> Connection::handleUnpackError(const platform::Error& error, const char*
         if (handshakeComplete_) return {};
         if (undecryptablePackets_.size() >= maxUndecryptablePackets) {
             logger_.Infof("Dropping undecryptable packet ({} bytes). Undecryptable packet queue full.", packet.size());
+            recordDropped(typeName, packet.size(), "dos_prevention");
             return {};
         }
         logger_.Infof("Queueing packet ({} bytes) for later decryption", packet.size());
+        record(trace::PacketBuffered{.Header = {.PacketType = typeName},
+                                     .Raw = {.Length = static_cast<ByteCount>(packet.size())}});
         undecryptablePackets_.push_back({Bytes(packet.begin(), packet.end()), ecn, rcvTime});
     } else if (error.is(ErrInvalidReservedBits)) {
         return fail(transportError(TransportErrorCode::PROTOCOL_VIOLATION, error.text()));

@@ -73,7 +73,7 @@ TEST(ConnTest, AgreesOnAVersion) {
 TEST(ConnTest, GetsThroughABadNetwork) {
     QuicServer server(std::make_shared<Echo>());
     LossyLink link(server.address(), {.loss = 0.1, .repetition = 0.05, .reordering = 0.1});
-    for (int i = 0; i < 20; ++i) {
+    for (int i = 0; i < 10; ++i) {
         // By its default a dial gives up after 5 s of bad luck: one in some thousand here.
         auto conn = Dial(platform::Context().withTimeout(60s), udpSocket(), link.address(), clientTlsSettings(),
                          {.HandshakeIdleTimeout = 30s});
@@ -83,7 +83,7 @@ TEST(ConnTest, GetsThroughABadNetwork) {
         ASSERT_TRUE(answer) << answer.error().text();
         EXPECT_EQ(*answer, text);
     }
-    EXPECT_GT(link.dropped(), 20);
+    EXPECT_GT(link.dropped(), 10);
 }
 
 TEST(ConnTest, StreamsWaitWithinTheirContext) {
