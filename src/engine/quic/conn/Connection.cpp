@@ -26,6 +26,7 @@ Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time n
     }
     const platform::http::TlsSettings tls = settings.tls;
     const bool allow0RTT = settings.allow0RTT;
+    const auto endpoints = settings.endpoints;
     std::unique_ptr<Connection> connection(new Connection(std::move(settings), srcConnID, *destConnID, now));
     Connection& c = *connection;
     c.logger_.Infof("Starting new connection to {}, source connection ID {}, destination connection ID {}, version {}",
@@ -35,7 +36,8 @@ Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time n
                                                     .tls = tls,
                                                     .version = c.version_,
                                                     .sessions = c.config_.Sessions,
-                                                    .allow0RTT = allow0RTT},
+                                                    .allow0RTT = allow0RTT,
+                                                    .recorder = c.recorder_.get()},
                                                    c.rttStats_, c.logger_);
     if (!setup) return fail(setup.error());
     c.cryptoSetup_ = std::move(*setup);
@@ -49,6 +51,7 @@ Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time n
                                             .retransmissionQueue = c.retransmissionQueue_,
                                             .framer = c.framer_,
                                             .datagramQueue = c.datagramQueue_});
+    if (endpoints) c.record(*endpoints);
     c.record(trace::ParametersSet{.Parameters = c.ownParameters()});
     if (const auto& store = c.config_.TokenStore)
         if (auto token = store->Pop(c.tokenStoreKey_)) {

@@ -61,6 +61,7 @@ public:
         std::shared_ptr<ConnIDRegistry> connIDs{}; // none: the socket is ours alone
         bool dontFragment = false;                 // what the socket does and can do
         bool ecn = false;
+        std::optional<trace::StartedConnection> endpoints{}; // for a trace
         quic::Logger logger = defaultLogger().WithPrefix("client");
     };
     /// Begins the handshake.

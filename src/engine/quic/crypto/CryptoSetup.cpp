@@ -15,7 +15,7 @@ constexpr std::uint64_t sessionRevision = 5;
 CryptoSetup::CryptoSetup(const Settings& settings, const RTTStats& rttStats, Logger logger)
     : version_(settings.version), logger_(logger),
       initial_(NewInitialAEAD(settings.destConnID, Perspective::Client, settings.version)),
-      aead_(rttStats, std::move(logger), settings.version), sessions_(settings.sessions),
+      aead_(rttStats, std::move(logger), settings.version, settings.recorder), sessions_(settings.sessions),
       serverName_(settings.tls.serverName) {}
 
 Result<std::unique_ptr<CryptoSetup>> CryptoSetup::NewCryptoSetupClient(const Settings& settings,

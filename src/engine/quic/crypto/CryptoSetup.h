@@ -39,6 +39,7 @@ public:
         quic::Version version = quic::Version::V1;
         std::shared_ptr<SessionCache> sessions{}; // none: nothing is resumed
         bool allow0RTT = false;
+        Recorder* recorder = nullptr; // must outlive the setup
     };
     /// `rttStats` must outlive the setup.
     static Result<std::unique_ptr<CryptoSetup>> NewCryptoSetupClient(const Settings&, const RTTStats& rttStats, Logger);

@@ -30,12 +30,13 @@ void UpdatableAEAD::roll(Direction& direction) {
     direction.numWithCurrentKey = 0;
 }
 
-void UpdatableAEAD::rollKeys() {
+void UpdatableAEAD::rollKeys(bool byPeer) {
     if (prevRcvAEAD_)
         logger_.Debugf("Dropping key phase {} ahead of scheduled time. Drop time was: {}", keyPhase_.generation - 1,
                        coding::durationText(prevRcvAEADExpiry_.time_since_epoch()));
     prevRcvAEADExpiry_ = noTime;
     ++keyPhase_.generation;
+    if (recorder_) recorder_->RecordEvent(trace::KeyUpdated{EncryptionLevel::OneRTT, byPeer, keyPhase_.generation});
     prevRcvAEAD_ = std::move(receive_.current);
     roll(receive_);
     roll(send_);
@@ -68,7 +69,7 @@ bool UpdatableAEAD::shouldInitiateKeyUpdate() const {
 }
 
 KeyPhaseBit UpdatableAEAD::KeyPhase() {
-    if (shouldInitiateKeyUpdate()) rollKeys();
+    if (shouldInitiateKeyUpdate()) rollKeys(false);
     return keyPhase_.Bit();
 }
 
@@ -101,6 +102,7 @@ Result<ByteView> UpdatableAEAD::open(MutableBytes payload, Time rcvTime, PacketN
                                      ByteView associatedData) {
     if (prevRcvAEAD_ && isSet(prevRcvAEADExpiry_) && rcvTime > prevRcvAEADExpiry_) {
         logger_.Debugf("Dropping key phase {}", keyPhase_.generation - 1);
+        if (recorder_) recorder_->RecordEvent(trace::KeyDiscarded{EncryptionLevel::OneRTT, keyPhase_.generation - 1});
         prevRcvAEAD_.reset();
         prevRcvAEADExpiry_ = noTime;
     }
@@ -133,7 +135,7 @@ Result<ByteView> UpdatableAEAD::open(MutableBytes payload, Time rcvTime, PacketN
     if (!plaintext) return plaintext;
     if (keyPhase_.generation > 0 && send_.firstWithCurrentKey == noPacketNumber)
         return fail(transportError(TransportErrorCode::KEY_UPDATE_ERROR, "keys updated too quickly"));
-    rollKeys();
+    rollKeys(true);
     logger_.Debugf("Peer updated keys to {}", keyPhase_.generation);
     startKeyDropTimer(rcvTime);
     receive_.firstWithCurrentKey = number;

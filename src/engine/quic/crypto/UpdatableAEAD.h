@@ -6,14 +6,15 @@
 #include "engine/quic/crypto/PacketProtection.h"
 #include "engine/quic/recovery/RTTStats.h"
 #include "engine/quic/wire/Logger.h"
+#include "engine/quic/wire/Trace.h"
 
 namespace engine::quic {
 
 class UpdatableAEAD final : public Sealer {
 public:
-    /// `rttStats` must outlive this.
-    UpdatableAEAD(const RTTStats& rttStats, Logger logger, Version version)
-        : rttStats_(rttStats), logger_(std::move(logger)), version_(version) {}
+    /// `rttStats` and `recorder` must outlive this.
+    UpdatableAEAD(const RTTStats& rttStats, Logger logger, Version version, Recorder* recorder = nullptr)
+        : rttStats_(rttStats), logger_(std::move(logger)), version_(version), recorder_(recorder) {}
 
     void SetReadKey(const CipherSuite&, ByteView trafficSecret);
     void SetWriteKey(const CipherSuite&, ByteView trafficSecret);
@@ -52,7 +53,7 @@ private:
     };
     void setKey(Direction&, const CipherSuite&, ByteView trafficSecret);
     void roll(Direction&);
-    void rollKeys();
+    void rollKeys(bool byPeer);
     bool shouldInitiateKeyUpdate() const;
     bool updateAllowed() const;
     void startKeyDropTimer(Time now);
@@ -61,6 +62,7 @@ private:
     const RTTStats& rttStats_;
     Logger logger_;
     const Version version_;
+    Recorder* const recorder_; // may be null
     const CipherSuite* suite_ = nullptr;
 
     quic::KeyPhase keyPhase_;

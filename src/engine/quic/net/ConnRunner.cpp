@@ -13,6 +13,12 @@ namespace {
 // How much a turn may do before the others get theirs.
 constexpr int maxDatagramsPerTurn = 32;
 
+Endpoint<4> endpointOf(const sockaddr_in& address) {
+    Endpoint<4> endpoint{.port = ntohs(address.sin_port)};
+    std::copy_n(reinterpret_cast<const std::uint8_t*>(&address.sin_addr), 4, endpoint.address.begin());
+    return endpoint;
+}
+
 } // namespace
 
 Result<std::shared_ptr<ConnRunner>> ConnRunner::create(platform::Descriptor descriptor, const sockaddr_in& remote,
@@ -23,6 +29,7 @@ Result<std::shared_ptr<ConnRunner>> ConnRunner::create(platform::Descriptor desc
     if (!wakeUp) return fail(platform::lastPosixError("eventfd"));
     settings.dontFragment = socket->dontFragment();
     settings.ecn = socket->ecn();
+    settings.endpoints = {{.IPv4 = endpointOf(socket->localAddress())}, {.IPv4 = endpointOf(remote)}};
     auto connection = Connection::create(settings, clock.now());
     if (!connection) return fail(connection.error());
     std::shared_ptr<ConnRunner> runner(

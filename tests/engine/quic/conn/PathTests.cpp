@@ -1,3 +1,4 @@
+#include "engine/quic/conn/ConnIDGenerator.h"
 #include "engine/quic/conn/ConnIDManager.h"
 #include "engine/quic/conn/MtuDiscoverer.h"
 
@@ -77,4 +78,34 @@ TEST(ConnIDManagerTest, UsesRetiresAndRefusesIDs) {
 
     ConnIDManager empty(ConnectionID(), [](Frame) {});
     EXPECT_EQ(empty.Add(newID(1)).error().as<TransportError>()->ErrorCode, TransportErrorCode::PROTOCOL_VIOLATION);
+}
+
+TEST(ConnIDGeneratorTest, IssuesAndRetiresOurIDs) {
+    struct Registry : ConnIDRegistry {
+        std::uint8_t next = 1;
+        std::vector<std::string> removed;
+        Result<ConnectionID> AddConnectionID() override { return ConnectionID(Bytes{next++}); }
+        void RemoveConnectionID(const ConnectionID& id) override { removed.push_back(id.String()); }
+        StatelessResetToken GetStatelessResetToken(const ConnectionID& id) override { return {id.Bytes()[0]}; }
+    };
+    const auto registry = std::make_shared<Registry>();
+    std::vector<std::uint64_t> issued;
+    auto queue = [&](Frame frame) { issued.push_back(std::get<NewConnectionIDFrame>(frame).SequenceNumber); };
+    ConnIDGenerator generator(ConnectionID(Bytes{0}), registry, queue);
+    const Time now = Time(1h);
+    const ConnectionID other(Bytes{9});
+    ASSERT_TRUE(generator.SetMaxActiveConnIDs(8));
+    EXPECT_THAT(issued, ElementsAre(1, 2, 3, 4, 5));
+    ASSERT_TRUE(generator.Retire(0, other, now + 1s));
+    ASSERT_TRUE(generator.Retire(3, other, now + 2s));
+    ASSERT_TRUE(generator.Retire(3, other, now + 2s)) << "sent again";
+    EXPECT_EQ(issued.back(), 6u) << "only the first one is not replaced";
+    generator.RemoveRetiredConnIDs(now + 1s);
+    EXPECT_THAT(registry->removed, ElementsAre("00"));
+    EXPECT_FALSE(generator.Retire(7, other, now)) << "never issued";
+    EXPECT_FALSE(generator.Retire(1, ConnectionID(Bytes{1}), now)) << "the packet itself came to it";
+
+    ConnIDGenerator alone(ConnectionID(), nullptr, queue);
+    ASSERT_TRUE(alone.SetMaxActiveConnIDs(8));
+    EXPECT_EQ(issued.size(), 6u);
 }
