@@ -1,8 +1,8 @@
 #include "PacketTunnel_Tellun/TunnelInterface.h"
 
 #include "KRLog/DiagLog.h"
+#include "KRModels/AppFoundation/StringHelpers.h"
 
-#include <arpa/inet.h>
 #include <fmt/format.h>
 #include <linux/if_tun.h>
 #include <net/if.h>
@@ -49,9 +49,6 @@ platform::Error providerError(int code, const std::string& description) {
     return platform::Error("TellunTunnelProvider", code, description);
 }
 
-bool isIPAddressLiteral(const std::string& text) {
-    unsigned char address[sizeof(in6_addr)];
-    return ::inet_pton(AF_INET, text.c_str(), address) == 1 || ::inet_pton(AF_INET6, text.c_str(), address) == 1;
-}
+bool isIPAddressLiteral(const std::string& text) { return isIpAddress(text); }
 
 } // namespace kestovane

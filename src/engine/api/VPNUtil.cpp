@@ -1,10 +1,10 @@
 #include "engine/api/VPNUtil.h"
 
 #include "engine/vpn-client/event/EventQueue.h"
+#include "platform/IpPrefix.h"
 
 #include <algorithm>
-#include <arpa/inet.h>
-#include <charconv>
+#include <cstring>
 
 namespace engine::api {
 
@@ -17,25 +17,17 @@ constexpr std::uint8_t familyIPv4 = 2, familyIPv6 = 30;
 
 /// From "10.8.0.2/16".
 Result<VPNAddress> setVPNAddress(const std::string& cidr) {
-    const auto malformed = [&] { return fail("invalid CIDR address: " + cidr); };
-    const std::size_t slash = cidr.find('/');
-    if (slash == std::string::npos) return malformed();
-    int prefix = -1;
-    const char* end = cidr.data() + cidr.size();
-    if (std::from_chars(cidr.data() + slash + 1, end, prefix).ptr != end) return malformed();
-
-    const std::string text = cidr.substr(0, slash);
+    const auto prefix = platform::IpPrefix::parse(cidr);
+    if (!prefix) return fail("invalid CIDR address: " + cidr);
     VPNAddress address{};
-    in6_addr bytes{};
-    const bool isIPv4 = ::inet_pton(AF_INET, text.c_str(), address.ipv4) == 1;
-    if (!isIPv4 && ::inet_pton(AF_INET6, text.c_str(), &bytes) != 1) return malformed();
-    if (prefix < 0 || prefix > (isIPv4 ? 32 : 128)) return malformed();
-    address.addr_mask = static_cast<std::int8_t>(std::min(prefix, 127)); // the record has no room for more
-    address.sa_family = isIPv4 || IN6_IS_ADDR_V4MAPPED(&bytes) ? familyIPv4 : familyIPv6;
-    if (!isIPv4 && address.sa_family == familyIPv4)
-        std::copy_n(bytes.s6_addr + 12, 4, address.ipv4);
-    else if (!isIPv4)
-        std::copy_n(bytes.s6_addr, 16, address.ipv6);
+    address.addr_mask = static_cast<std::int8_t>(std::min(prefix->length, 127)); // the record has no room for more
+    if (const auto ipv4 = prefix->asIPv4()) {
+        address.sa_family = familyIPv4;
+        std::memcpy(address.ipv4, &*ipv4, sizeof address.ipv4);
+    } else {
+        address.sa_family = familyIPv6;
+        std::ranges::copy(prefix->address, address.ipv6);
+    }
     return address;
 }
 

@@ -45,6 +45,14 @@ Result<> HTTPClient::Construct() {
     return {};
 }
 
+void HTTPClient::SetSocketHook(std::function<bool(int descriptor)> hook) {
+    if (!hook) return;
+    control = [hook = std::move(hook)](const auto&, const auto&, int descriptor) -> Result<> {
+        hook(descriptor);
+        return {};
+    };
+}
+
 Result<certificates::Certificate> HTTPClient::loadRootCert() const {
     return PQSRootFile.empty() ? certificates::LoadCertFromString(PQSRootCert) : certificates::LoadCert(PQSRootFile);
 }

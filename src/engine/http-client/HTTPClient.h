@@ -45,6 +45,8 @@ public:
     /// Runs on every socket before it connects or binds, on the thread that sends the request. Set once, between
     /// `Construct` and the first request.
     http::SocketControl control;
+    /// The same for a host's hook, whose answer does not matter. It may be absent.
+    void SetSocketHook(std::function<bool(int descriptor)> hook);
 
     /// Blocks until the response is complete, the time-out has passed or the context has ended.
     Result<http::Response> SendRequestWithContext(const Context&, const std::string& method, const std::string& path,

@@ -70,19 +70,19 @@ Result<std::optional<TunData>> Client::Reconnect(const DynamicOptions& changes, 
 
     disableSelfhealing();
     state_ = State::reconnecting;
-    auto reconnected = reconnect(updated, full);
+    auto reconnected = reconnect(*updated, full);
     state_ = reconnected ? State::connected : State::idle;
     enableSelfhealing();
     return reconnected;
 }
 
-Result<std::optional<TunData>> Client::reconnect(const std::shared_ptr<const Options>& options, bool full) {
+Result<std::optional<TunData>> Client::reconnect(const Options& options, bool full) {
     if (!full) {
         if (auto done = lightReconnect(); !done) return fail(done.error());
         return std::nullopt;
     }
     rekey_.reset();
-    auto data = fullReconnect(*options);
+    auto data = fullReconnect(options);
     if (!data) return fail(data.error());
     startRekeying();
     return *data;

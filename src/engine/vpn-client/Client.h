@@ -37,7 +37,7 @@ public:
 
 private:
     Result<TunData> connect(const Options&);
-    Result<std::optional<TunData>> reconnect(const std::shared_ptr<const Options>&, bool full);
+    Result<std::optional<TunData>> reconnect(const Options&, bool full);
     bool needFullReconnect(const Options& inForce, const DynamicOptions& wanted) const;
     Result<> lightReconnect();
     Result<TunData> fullReconnect(const Options&);

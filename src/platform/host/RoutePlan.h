@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/host/IpPrefix.h"
+#include "platform/IpPrefix.h"
 #include "platform/tunnel/NetworkSettings.h"
 
 #include <map>

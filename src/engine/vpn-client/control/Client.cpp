@@ -64,11 +64,7 @@ Result<> Client::newHTTPClient(TransportType transport, const std::string& serve
     else
         client_.NextProtos = {"tellun/1"};
     if (auto constructed = client_.Construct(); !constructed) return fail("construct", constructed.error());
-    if (callback)
-        client_.control = [callback = std::move(callback)](const auto&, const auto&, int descriptor) -> Result<> {
-            callback(descriptor);
-            return {};
-        };
+    client_.SetSocketHook(std::move(callback));
     options_ = {std::make_shared<http_client::RequestOption>(serverHostname, true)};
     return {};
 }

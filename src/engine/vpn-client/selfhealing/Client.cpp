@@ -21,11 +21,7 @@ Result<std::unique_ptr<Client>> Client::NewClient(const std::string& serviceHost
     client.PQSOnly = true;
     client.PQSRootCert = certificates::pinnedRootCertificate();
     if (auto constructed = client.Construct(); !constructed) return fail(constructed.error());
-    if (hook)
-        client.control = [hook = std::move(hook)](const auto&, const auto&, int descriptor) -> Result<> {
-            hook(descriptor);
-            return {};
-        };
+    client.SetSocketHook(std::move(hook));
     made->opts_ = {std::make_shared<http_client::RequestOption>(serviceHostname, true)};
     return made;
 }

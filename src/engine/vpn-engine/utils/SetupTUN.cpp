@@ -1,7 +1,7 @@
 #include "engine/vpn-engine/utils/SetupTUN.h"
 
 #include "engine/log/Logger.h"
-#include "platform/Dial.h"
+#include "platform/IpPrefix.h"
 #include "platform/packets/Datagrams.h"
 #include "platform/packets/Tun.h"
 
@@ -66,20 +66,11 @@ Result<> setInterfaceMTU(const std::string& name, int mtu) {
 
 Result<> setInterfaceAddrCIDR(const std::string& name, const std::string& cidr) {
     if (cidr.empty()) return {};
-    const auto malformed = [&] { return fail("parse CIDR \"" + cidr + "\": invalid CIDR address"); };
-    const std::size_t slash = cidr.find('/');
-    if (slash == cidr.npos) return malformed();
-    unsigned length = 0;
-    const char* end = cidr.data() + cidr.size();
-    const auto [last, error] = std::from_chars(cidr.data() + slash + 1, end, length);
-    auto address = platform::parseIPv4(cidr.substr(0, slash));
-    constexpr std::string_view mapped = "::ffff:"; // an IPv4 address in IPv6 dress
-    if (cidr.starts_with(mapped) && length >= 96) {
-        address = platform::parseIPv4(cidr.substr(mapped.size(), slash - mapped.size()));
-        length -= 96;
-    }
-    if (error != std::errc() || last != end || length > (address ? 32 : 128)) return malformed();
-    if (!address) return cidr.find(':') < slash ? fail("invalid IPv4 CIDR") : malformed();
+    const auto prefix = platform::IpPrefix::parse(cidr);
+    if (!prefix) return fail("parse CIDR \"" + cidr + "\": invalid CIDR address");
+    const auto address = prefix->asIPv4();
+    const int length = prefix->length - (prefix->bits() - 32);
+    if (!address || length < 0) return fail("invalid IPv4 CIDR");
 
     // The interface leads to a single other end, which has the same address as far as the system is concerned.
     const in_addr mask{htonl(length == 0 ? 0 : ~std::uint32_t{0} << (32 - length))};

@@ -1,10 +1,26 @@
-#include "platform/host/IpPrefix.h"
+#include "platform/IpPrefix.h"
 
 #include <arpa/inet.h>
 #include <bit>
+#include <charconv>
 #include <cstring>
 
-namespace platform::host {
+namespace platform {
+
+std::optional<IpPrefix> IpPrefix::parse(const std::string& text) {
+    const std::size_t slash = text.find('/');
+    if (slash == text.npos) return std::nullopt;
+    const std::string address = text.substr(0, slash);
+    const char* end = text.data() + text.size();
+    IpPrefix prefix{AF_INET};
+    const auto [last, error] = std::from_chars(text.data() + slash + 1, end, prefix.length);
+    if (::inet_pton(AF_INET, address.c_str(), prefix.address.data()) != 1) {
+        prefix.family = AF_INET6;
+        if (::inet_pton(AF_INET6, address.c_str(), prefix.address.data()) != 1) return std::nullopt;
+    }
+    if (error != std::errc() || last != end || prefix.length < 0 || prefix.length > prefix.bits()) return std::nullopt;
+    return prefix;
+}
 
 Result<IpPrefix> IpPrefix::ipv4(const std::string& address, const std::string& mask) {
     IpPrefix prefix{AF_INET};
@@ -32,6 +48,15 @@ IpPrefix IpPrefix::of(int family, const void* address, int length) {
 
 int IpPrefix::bits() const { return family == AF_INET ? 32 : 128; }
 
+std::optional<in_addr> IpPrefix::asIPv4() const {
+    in6_addr whole{};
+    std::memcpy(&whole, address.data(), sizeof whole);
+    if (family == AF_INET6 && !IN6_IS_ADDR_V4MAPPED(&whole)) return std::nullopt;
+    in_addr ipv4{};
+    std::memcpy(&ipv4, address.data() + (family == AF_INET ? 0 : 12), sizeof ipv4);
+    return ipv4;
+}
+
 IpPrefix IpPrefix::block() const {
     IpPrefix result = *this;
     for (int bit = length; bit < bits(); ++bit)
@@ -51,4 +76,4 @@ std::string IpPrefix::text() const {
     return std::string(buffer) + "/" + std::to_string(length);
 }
 
-} // namespace platform::host
+} // namespace platform

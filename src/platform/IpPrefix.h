@@ -5,9 +5,11 @@
 #include <array>
 #include <compare>
 #include <cstdint>
+#include <netinet/in.h>
+#include <optional>
 #include <string>
 
-namespace platform::host {
+namespace platform {
 
 /// A block of addresses of either family, or one address with the block that it belongs to.
 struct IpPrefix {
@@ -15,11 +17,15 @@ struct IpPrefix {
     int length = 0;
     std::array<std::uint8_t, 16> address{};
 
+    /// From "10.8.0.2/16" or "fd00::2/64".
+    static std::optional<IpPrefix> parse(const std::string& text);
     static Result<IpPrefix> ipv4(const std::string& address, const std::string& mask);
     static Result<IpPrefix> ipv6(const std::string& address, int length);
     static IpPrefix of(int family, const void* address, int length);
 
     int bits() const;
+    /// The address when it is an IPv4 one, also in the dress of an IPv6 address ("::ffff:10.8.0.2").
+    std::optional<in_addr> asIPv4() const;
     /// Without the address's own bits.
     IpPrefix block() const;
     bool contains(const IpPrefix& other) const;
@@ -28,4 +34,4 @@ struct IpPrefix {
     friend auto operator<=>(const IpPrefix&, const IpPrefix&) = default;
 };
 
-} // namespace platform::host
+} // namespace platform
