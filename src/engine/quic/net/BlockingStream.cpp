@@ -6,15 +6,7 @@ using platform::Context;
 
 namespace {
 
-struct DeadlineError {};
-
 constexpr ByteCount bufferedTail = maxPacketBufferSize;
-
-/// Why a wait on `context` was in vain.
-platform::Error reasonOf(const Context& context) {
-    const platform::Error error = context.error().value_or(platform::ErrDeadlineExceeded);
-    return error.is(platform::ErrDeadlineExceeded) ? ErrStreamDeadline : error;
-}
 
 /// Waits until `attempt` gives something; it is called under the connection's lock.
 template <class T>
@@ -35,56 +27,59 @@ Result<T> waitFor(const Context& context, const Conn& conn,
 
 } // namespace
 
-const platform::Error ErrStreamDeadline =
-    platform::Error::with(DeadlineError{}, "deadline exceeded", {platform::ErrDeadlineExceeded});
-
-BlockingStream::Progress BlockingStream::Read(const Context& context, std::span<std::uint8_t> buffer) {
-    std::lock_guard turn(readOnce_);
-    Progress progress;
-    if (buffer.empty()) return progress;
-    const bool ended = conn_->attempt(context, [&](Connection&) {
-        auto read = stream_->receive->Read(buffer);
-        progress = {read.count, std::move(read.error)};
-        return progress.count > 0 || progress.error;
-    });
-    if (!ended) progress.error = reasonOf(context);
-    return progress;
-}
-
-BlockingStream::Progress BlockingStream::Write(const Context& context, ByteView data) {
+StreamProgress BlockingSendStream::Write(ByteView data) {
     std::lock_guard turn(writeOnce_);
     SendStream& stream = *stream_->send;
-    std::optional<platform::Error> error;
+    StreamProgress progress;
+    const bool late = deadline_.passed();
     ByteCount start = 0;
     conn_->with([&](Connection&) {
         start = stream.Offset() + stream.Unsent();
-        if (auto taken = stream.Write(data); !taken) error = taken.error();
+        if (auto taken = stream.Write(late ? ByteView() : data); !taken) progress.error = taken.error();
     });
-    if (error) return {0, error};
-    const bool settled = conn_->wait(context, [&] { return stream.Error() || stream.Unsent() <= bufferedTail; });
-    Progress progress{data.size()};
+    if (progress.error || data.empty()) return progress;
+    if (late) return {0, ErrStreamDeadline};
+
+    progress.error =
+        deadline_.attempt(*conn_, [&](Connection&) { return stream.Error() || stream.Unsent() <= bufferedTail; });
     conn_->with([&](Connection&) {
-        progress.error = settled ? stream.Error() : reasonOf(context);
-        if (!progress.error) return;
-        stream.Withdraw();
-        progress.count = static_cast<std::size_t>(std::max<ByteCount>(0, stream.Offset() - start));
+        if (stream.Error()) progress.error = stream.Write({}).error();
+        if (progress.error)
+            progress.count = static_cast<std::size_t>(std::max<ByteCount>(0, stream.Withdraw(start) - start));
     });
+    if (!progress.error || progress.count == data.size()) return {data.size()};
     return progress;
 }
 
-Result<> BlockingStream::Close() {
+Result<> BlockingSendStream::Close() {
     Result<> closed;
     conn_->with([&](Connection&) { closed = stream_->send->Close(); });
     return closed;
 }
-void BlockingStream::CancelRead(StreamErrorCode code) {
-    conn_->with([&](Connection&) { stream_->receive->CancelRead(code); });
-}
-void BlockingStream::CancelWrite(StreamErrorCode code) {
+
+void BlockingSendStream::CancelWrite(StreamErrorCode code) {
     conn_->with([&](Connection&) { stream_->send->CancelWrite(code); });
 }
 
-Result<BlockingStreamPointer> OpenStreamSync(const Context& context, std::shared_ptr<Conn> conn) {
+StreamProgress BlockingReceiveStream::Read(std::span<std::uint8_t> buffer) {
+    std::lock_guard turn(readOnce_);
+    const bool late = deadline_.passed();
+    StreamProgress progress;
+    const auto error = deadline_.attempt(*conn_, [&](Connection&) {
+        auto read = stream_->receive->Read(late ? std::span<std::uint8_t>() : buffer);
+        progress = {read.count, std::move(read.error)};
+        return progress.count > 0 || progress.error || late || buffer.empty();
+    });
+    if (error) progress.error = error;
+    if (late && !progress.error && !buffer.empty()) progress.error = ErrStreamDeadline;
+    return progress;
+}
+
+void BlockingReceiveStream::CancelRead(StreamErrorCode code) {
+    conn_->with([&](Connection&) { stream_->receive->CancelRead(code); });
+}
+
+Result<std::unique_ptr<BlockingStream>> OpenStreamSync(const Context& context, std::shared_ptr<Conn> conn) {
     auto opened = std::make_shared<std::optional<Result<StreamPointer>>>();
     std::uint64_t ticket = 0;
     conn->with([&](Connection& connection) {
@@ -98,14 +93,14 @@ Result<BlockingStreamPointer> OpenStreamSync(const Context& context, std::shared
     return std::make_unique<BlockingStream>(std::move(conn), std::move(***opened));
 }
 
-Result<BlockingStreamPointer> OpenUniStream(std::shared_ptr<Conn> conn) {
+Result<std::unique_ptr<BlockingSendStream>> OpenUniStream(std::shared_ptr<Conn> conn) {
     Result<StreamPointer> opened;
     conn->with([&](Connection& connection) { opened = connection.Streams().OpenStream(StreamType::Uni); });
     if (!opened) return fail(opened.error());
-    return std::make_unique<BlockingStream>(std::move(conn), std::move(*opened));
+    return std::make_unique<BlockingSendStream>(std::move(conn), std::move(*opened));
 }
 
-Result<BlockingStreamPointer> AcceptUniStream(const Context& context, std::shared_ptr<Conn> conn) {
+Result<std::unique_ptr<BlockingReceiveStream>> AcceptUniStream(const Context& context, std::shared_ptr<Conn> conn) {
     auto accepted =
         waitFor<StreamPointer>(context, *conn, [](Connection& connection) -> Result<std::optional<StreamPointer>> {
             if (connection.Error()) return fail(*connection.Error());
@@ -113,7 +108,7 @@ Result<BlockingStreamPointer> AcceptUniStream(const Context& context, std::share
             return stream ? std::optional(std::move(stream)) : std::nullopt;
         });
     if (!accepted) return fail(accepted.error());
-    return std::make_unique<BlockingStream>(std::move(conn), std::move(*accepted));
+    return std::make_unique<BlockingReceiveStream>(std::move(conn), std::move(*accepted));
 }
 
 Result<> SendDatagram(const Context& context, const Conn& conn, ByteView payload) {

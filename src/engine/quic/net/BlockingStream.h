@@ -1,51 +1,80 @@
 #pragma once
-// A stream for callers that can wait, from any thread: reading and writing block until there is progress, the stream
-// ends, or the context does.
+// Streams for callers that can wait, from any thread: reading and writing block until there is progress, the stream
+// ends, or the deadline passes. Two calls in the same direction run one after the other.
 
-#include "engine/quic/net/Conn.h"
-
-#include <mutex>
+#include "engine/quic/net/StreamDeadline.h"
 
 namespace engine::quic {
 
-/// The context's deadline passed during a Read or Write; is also platform::ErrDeadlineExceeded.
-extern const platform::Error ErrStreamDeadline;
+/// How much was read or written before the error, if there was one.
+struct StreamProgress {
+    std::size_t count = 0;
+    std::optional<platform::Error> error{};
+};
 
-class BlockingStream {
+class BlockingSendStream {
 public:
-    BlockingStream(std::shared_ptr<Conn> conn, StreamPointer stream)
-        : conn_(std::move(conn)), stream_(std::move(stream)) {}
+    BlockingSendStream(std::shared_ptr<Conn> conn, StreamPointer stream)
+        : conn_(std::move(conn)), stream_(std::move(stream)), deadline_(conn_->Context().clock()) {}
 
-    StreamID ID() const { return stream_->id; }
+    quic::StreamID StreamID() const { return stream_->id; }
 
-    /// What was read or written before the error, if there was one.
-    struct Progress {
-        std::size_t count = 0;
-        std::optional<platform::Error> error{};
-    };
-    /// At least one byte; ErrEOF at the end of the stream.
-    Progress Read(const platform::Context&, std::span<std::uint8_t> buffer);
     /// Returns when all but a packet's worth is in packets. What is left of a write that fails is not sent.
-    Progress Write(const platform::Context&, ByteView data);
-
-    /// Ends the sending direction.
+    StreamProgress Write(ByteView data);
+    /// Ends the stream behind what was written.
     Result<> Close();
-    void CancelRead(StreamErrorCode);
+    /// Resets the stream; a waiting write fails.
     void CancelWrite(StreamErrorCode);
+    /// `noTime` for none. A write that waits follows it too.
+    void SetWriteDeadline(Time deadline) { deadline_.set(deadline); }
 
 private:
     const std::shared_ptr<Conn> conn_;
     const StreamPointer stream_;
-    std::mutex readOnce_, writeOnce_; // further calls wait for their turn
+    StreamDeadline deadline_;
+    std::mutex writeOnce_;
 };
-using BlockingStreamPointer = std::unique_ptr<BlockingStream>;
+
+class BlockingReceiveStream {
+public:
+    BlockingReceiveStream(std::shared_ptr<Conn> conn, StreamPointer stream)
+        : conn_(std::move(conn)), stream_(std::move(stream)), deadline_(conn_->Context().clock()) {}
+
+    quic::StreamID StreamID() const { return stream_->id; }
+
+    /// At least one byte, or the end: ErrEOF behind the last byte of the stream.
+    StreamProgress Read(std::span<std::uint8_t> buffer);
+    /// Gives up reading and asks the server to stop sending; a waiting read fails.
+    void CancelRead(StreamErrorCode);
+    /// `noTime` for none. A read that waits follows it too. Once it has passed, data that is there stays unread.
+    void SetReadDeadline(Time deadline) { deadline_.set(deadline); }
+
+private:
+    const std::shared_ptr<Conn> conn_;
+    const StreamPointer stream_;
+    StreamDeadline deadline_;
+    std::mutex readOnce_;
+};
+
+/// Both directions.
+class BlockingStream : public BlockingSendStream, public BlockingReceiveStream {
+public:
+    BlockingStream(const std::shared_ptr<Conn>& conn, const StreamPointer& stream)
+        : BlockingSendStream(conn, stream), BlockingReceiveStream(conn, stream) {}
+
+    using BlockingSendStream::StreamID;
+    void SetDeadline(Time deadline) {
+        SetReadDeadline(deadline);
+        SetWriteDeadline(deadline);
+    }
+};
 
 /// Waits until the server allows one more stream.
-Result<BlockingStreamPointer> OpenStreamSync(const platform::Context&, std::shared_ptr<Conn>);
+Result<std::unique_ptr<BlockingStream>> OpenStreamSync(const platform::Context&, std::shared_ptr<Conn>);
 /// Fails with StreamLimitReachedError rather than wait.
-Result<BlockingStreamPointer> OpenUniStream(std::shared_ptr<Conn>);
+Result<std::unique_ptr<BlockingSendStream>> OpenUniStream(std::shared_ptr<Conn>);
 /// The server's next stream.
-Result<BlockingStreamPointer> AcceptUniStream(const platform::Context&, std::shared_ptr<Conn>);
+Result<std::unique_ptr<BlockingReceiveStream>> AcceptUniStream(const platform::Context&, std::shared_ptr<Conn>);
 
 /// Waits while too many datagrams wait to be sent.
 Result<> SendDatagram(const platform::Context&, const Conn&, ByteView payload);

@@ -14,9 +14,20 @@ Result<> SendStream::Write(ByteView data) {
     if (shutdownErr_) return fail(*shutdownErr_);
     if (finishedWriting_) return fail(fmt::format("write on closed stream {}", streamID_));
     if (data.empty()) return {};
+    // What has left is given up once it is the larger part: a stream that always has something to send must not grow.
+    if (taken_ > data_.size() / 2) {
+        data_.erase(data_.begin(), data_.begin() + static_cast<std::ptrdiff_t>(taken_));
+        taken_ = 0;
+    }
     append(data_, data);
     sender_.onHasStreamData(streamID_);
     return {};
+}
+
+ByteCount SendStream::Withdraw(ByteCount offset) {
+    const ByteCount kept = std::clamp<ByteCount>(offset - writeOffset_, 0, Unsent());
+    data_.resize(taken_ + static_cast<std::size_t>(kept));
+    return writeOffset_ + kept;
 }
 
 Result<> SendStream::Close() {

@@ -21,8 +21,8 @@ public:
     Result<> Write(ByteView data);
     /// How much of what was written is not yet in a packet.
     ByteCount Unsent() const { return static_cast<ByteCount>(data_.size() - taken_); }
-    /// Takes back all that is not in a packet.
-    void Withdraw() { data_.resize(taken_); }
+    /// Takes back what was written behind `offset` and is not in a packet; returns where the stream now ends.
+    ByteCount Withdraw(ByteCount offset);
     /// How much of the whole stream is or was in packets.
     ByteCount Offset() const { return writeOffset_; }
     /// Ends the stream behind what was written.

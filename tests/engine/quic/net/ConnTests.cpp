@@ -16,24 +16,40 @@ namespace {
 
 platform::Descriptor udpSocket() { return platform::Descriptor(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)); }
 
+Result<std::string> readAll(BlockingReceiveStream& stream) {
+    std::string all;
+    for (;;) {
+        std::array<std::uint8_t, 1000> buffer;
+        const auto read = stream.Read(buffer);
+        all.append(platform::textOf(ByteView(buffer).first(read.count)));
+        if (!read.error) continue;
+        if (read.error->is(ErrEOF)) return all;
+        return fail(*read.error);
+    }
+}
+
 /// Sends `text` on a stream of its own and returns what comes back.
 Result<std::string> echo(std::shared_ptr<Conn> conn, const std::string& text, Duration timeout = 10s) {
     const auto context = platform::Context().withTimeout(timeout);
     auto stream = OpenStreamSync(context, std::move(conn));
     if (!stream) return fail(stream.error());
-    const auto written = (*stream)->Write(context, platform::bytesOf(text));
+    (*stream)->SetDeadline(context.deadline());
+    const auto written = (*stream)->Write(platform::bytesOf(text));
     if (written.error) return fail(*written.error);
     if (auto closed = (*stream)->Close(); !closed) return fail(closed.error());
-    std::string answer;
-    for (;;) {
-        std::array<std::uint8_t, 1000> buffer;
-        const auto read = (*stream)->Read(context, buffer);
-        answer.append(platform::textOf(ByteView(buffer).first(read.count)));
-        if (!read.error) continue;
-        if (read.error->is(ErrEOF)) return answer;
-        return fail(*read.error);
-    }
+    return readAll(**stream);
 }
+
+/// Takes nothing in, not even acknowledgements, until it is told to go on.
+struct Stalling : peer::QuicService {
+    std::string content;
+    platform::Promise<> proceed;
+    void received(peer::QuicConnection& connection, peer::StreamID id, std::string_view data, bool fin) override {
+        proceed.wait();
+        content += data;
+        if (fin) connection.write(id, "done", true);
+    }
+};
 
 } // namespace
 
@@ -86,27 +102,64 @@ TEST(ConnTest, GetsThroughABadNetwork) {
     EXPECT_GT(link.dropped(), 10);
 }
 
-TEST(ConnTest, StreamsWaitWithinTheirContext) {
+TEST(ConnTest, StreamsWaitUntilTheirDeadline) {
     QuicServer server(std::make_shared<Echo>());
-    auto conn = Dial(platform::Context().withTimeout(10s), udpSocket(), server.address(), clientTlsSettings());
-    ASSERT_TRUE(conn);
     const auto soon = platform::Context().withTimeout(20ms), later = platform::Context().withTimeout(10s);
+    auto conn = Dial(later, udpSocket(), server.address(), clientTlsSettings());
+    ASSERT_TRUE(conn);
     auto stream = OpenStreamSync(later, *conn);
     ASSERT_TRUE(stream);
     std::array<std::uint8_t, 10> buffer;
-    EXPECT_TRUE((*stream)->Read(soon, buffer).error->is(ErrStreamDeadline));
-    EXPECT_EQ((*stream)->Write(soon, Bytes(5, 1)).count, 5u) << "fits into a packet";
-    EXPECT_EQ((*stream)->Read(later, buffer).count, 5u);
+    auto afterAMoment = [](std::function<void()> action) {
+        return platform::Task<>("meanwhile", [action = std::move(action)](const platform::Context& context) {
+            context.sleep(20ms);
+            action();
+        });
+    };
+    {
+        const auto hurry = afterAMoment([&] { (*stream)->SetReadDeadline(later.clock().now()); });
+        EXPECT_TRUE((*stream)->Read(buffer).error->is(ErrStreamDeadline)) << "set while it waited";
+    }
+    EXPECT_EQ((*stream)->Write(Bytes(5, 1)).count, 5u) << "fits into a packet";
+    later.sleep(20ms);
+    EXPECT_TRUE((*stream)->Read(buffer).error->is(ErrStreamDeadline)) << "whatever has arrived";
+    (*stream)->SetDeadline(noTime);
+    EXPECT_EQ((*stream)->Read(buffer).count, 5u);
     (*stream)->CancelWrite(7);
-    EXPECT_EQ((*stream)->Write(later, Bytes(1)).error->text(), "stream 0 canceled by local with error code 7");
+    (*stream)->SetWriteDeadline(later.clock().now());
+    EXPECT_EQ((*stream)->Write(Bytes(1)).error->text(), "stream 0 canceled by local with error code 7");
 
     EXPECT_TRUE(AcceptUniStream(soon, *conn).error().is(platform::ErrDeadlineExceeded));
-    platform::Task<> closer("close", [&](const platform::Context& context) {
-        context.sleep(20ms);
-        (*conn)->CloseWithError(1, "");
-    });
-    EXPECT_EQ((*stream)->Read(later, buffer).error->as<ApplicationError>()->ErrorCode, 1u);
+    const auto closer = afterAMoment([&] { (*conn)->CloseWithError(1, ""); });
+    EXPECT_EQ((*stream)->Read(buffer).error->as<ApplicationError>()->ErrorCode, 1u);
     EXPECT_TRUE(AcceptUniStream(later, *conn).error().is(ErrClosed));
+}
+
+TEST(ConnTest, AWriteThatRunsOutOfTimeTellsWhatArrives) {
+    auto service = std::make_shared<Stalling>();
+    QuicServer server(service);
+    const auto context = platform::Context().withTimeout(10s);
+    auto conn = Dial(context, udpSocket(), server.address(), clientTlsSettings());
+    ASSERT_TRUE(conn);
+    auto stream = OpenStreamSync(context, *conn);
+    ASSERT_TRUE(stream);
+    std::string expected;
+    std::size_t written = 0;
+    for (char letter = 'a'; letter < 'e'; ++letter) {
+        const std::string text(letter == 'a' ? 1000 : 300'000, letter);
+        (*stream)->SetWriteDeadline(context.clock().after(30ms));
+        const auto progress = (*stream)->Write(platform::bytesOf(text));
+        EXPECT_EQ(progress.error.has_value(), letter != 'a');
+        expected += text.substr(0, progress.count);
+        written = progress.count;
+    }
+    EXPECT_EQ(written, 0u) << "nothing more fits into the network";
+    service->proceed.resolve();
+    (*stream)->SetWriteDeadline(noTime);
+    EXPECT_EQ((*stream)->Write(platform::bytesOf("end")).count, 3u);
+    ASSERT_TRUE((*stream)->Close());
+    EXPECT_EQ(*readAll(**stream), "done");
+    EXPECT_EQ(service->content, expected + "end");
 }
 
 TEST(ConnTest, HearsNobodyButTheServer) {
