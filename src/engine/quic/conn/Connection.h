@@ -197,7 +197,7 @@ private:
     ConnectionFlowController connFlowController_;
     Framer framer_;
     StreamsMap streams_;
-    CryptoStreams cryptoStreams_;
+    CryptoStreamManager cryptoStreams_{Perspective::Client};
     RetransmissionQueue retransmissionQueue_;
     ConnIDManager connIDManager_; // the server's
     ConnIDGenerator connIDGenerator_; // our own

@@ -35,7 +35,7 @@ void Connection::receive(ReceivedDatagram datagram) {
 }
 
 bool Connection::hasHandshakeDataToSend() const {
-    return !handshakeComplete_ && (cryptoStreams_.initial.HasData() || cryptoStreams_.handshake.HasData());
+    return !handshakeComplete_ && (cryptoStreams_.initialStream.HasData() || cryptoStreams_.handshakeStream.HasData());
 }
 
 // MARK: packets
@@ -347,9 +347,8 @@ Result<> Connection::handleAckFrame(const AckFrame& frame, EncryptionLevel level
 
 Result<> Connection::handleCryptoFrame(const CryptoFrame& frame, EncryptionLevel level, Time now) {
     if (auto taken = cryptoStreams_.HandleCryptoFrame(frame, level); !taken) return taken;
-    CryptoStream& stream = cryptoStreams_.at(level);
-    for (Bytes message = stream.GetCryptoData(); !message.empty(); message = stream.GetCryptoData())
-        if (auto handled = cryptoSetup_->HandleMessage(message, level); !handled) return handled;
+    for (Bytes data = cryptoStreams_.GetCryptoData(level); !data.empty(); data = cryptoStreams_.GetCryptoData(level))
+        if (auto handled = cryptoSetup_->HandleMessage(data, level); !handled) return handled;
     return handleHandshakeEvents(now);
 }
 
@@ -361,8 +360,8 @@ Result<> Connection::handleHandshakeEvents(Time now) {
         Result<> handled;
         switch (event.Kind) {
         case EventKind::NoEvent: return {};
-        case EventKind::WriteInitialData: handled = cryptoStreams_.initial.Write(event.Data); break;
-        case EventKind::WriteHandshakeData: handled = cryptoStreams_.handshake.Write(event.Data); break;
+        case EventKind::WriteInitialData: handled = cryptoStreams_.initialStream.Write(event.Data); break;
+        case EventKind::WriteHandshakeData: handled = cryptoStreams_.handshakeStream.Write(event.Data); break;
         case EventKind::ReceivedReadKeys:
             std::move(undecryptablePackets_.begin(), undecryptablePackets_.end(),
                       std::back_inserter(undecryptablePacketsToProcess_));
@@ -408,7 +407,7 @@ Result<> Connection::dropEncryptionLevel(EncryptionLevel level, Time now) {
         return connFlowController_.Reset();
     }
     if (level == EncryptionLevel::Initial) cryptoSetup_->DiscardInitialKeys();
-    return cryptoStreams_.at(level).Finish();
+    return cryptoStreams_.Drop(level);
 }
 
 } // namespace engine::quic

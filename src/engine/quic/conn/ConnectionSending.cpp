@@ -66,7 +66,7 @@ PacketPacker::Packed Connection::packAny(Time now) {
     }
     if (const ByteCount limit = connFlowController_.GetWindowUpdate(now); limit > 0)
         framer_.QueueControlFrame(MaxDataFrame{limit});
-    if (auto crypto = cryptoStreams_.oneRTT.PopCryptoFrame(maxPostHandshakeCryptoFrameSize))
+    if (auto crypto = cryptoStreams_.oneRTTStream.PopCryptoFrame(maxPostHandshakeCryptoFrameSize))
         framer_.QueueControlFrame(std::move(*crypto));
     return handshakeConfirmed_ ? packer_->PackShortHeaderPacket(false, maxPacketSize(), now)
                                : packer_->PackCoalescedPacket(false, maxPacketSize(), now);

@@ -50,7 +50,7 @@ public:
         ConnectionID srcConnID;
         ConnIDManager& connIDManager;
         CryptoSetup& cryptoSetup;
-        CryptoStreams& cryptoStreams;
+        CryptoStreamManager& cryptoStreams;
         SentPacketHandler& sentPacketHandler;
         ReceivedPacketHandler& receivedPacketHandler;
         RetransmissionQueue& retransmissionQueue;

@@ -85,19 +85,27 @@ std::optional<CryptoFrame> CryptoStream::PopCryptoFrame(ByteCount maxLen) {
     return frame;
 }
 
-bool scramblesClientHello() { return !isTrueInEnvironment("VEXNORA_DISABLE_CLIENTHELLO_SCRAMBLING"); }
+CryptoStream newInitialCryptoStream(bool isClient) {
+    return CryptoStream(isClient && !isTrueInEnvironment("VEXNORA_DISABLE_CLIENTHELLO_SCRAMBLING"));
+}
 
-Result<> CryptoStreams::HandleCryptoFrame(const CryptoFrame& frame, EncryptionLevel level) {
+Result<> CryptoStreamManager::HandleCryptoFrame(const CryptoFrame& frame, EncryptionLevel level) {
     if (level == EncryptionLevel::ZeroRTT)
         return fail("received CRYPTO frame with unexpected encryption level: " + String(level));
     return at(level).HandleCryptoFrame(frame);
 }
 
-CryptoStream& CryptoStreams::at(EncryptionLevel level) {
+Result<> CryptoStreamManager::Drop(EncryptionLevel level) {
+    if (level != EncryptionLevel::Initial && level != EncryptionLevel::Handshake)
+        bug("dropped unexpected encryption level: " + String(level));
+    return at(level).Finish();
+}
+
+CryptoStream& CryptoStreamManager::at(EncryptionLevel level) {
     switch (level) {
-    case EncryptionLevel::Initial: return initial;
-    case EncryptionLevel::Handshake: return handshake;
-    case EncryptionLevel::OneRTT: return oneRTT;
+    case EncryptionLevel::Initial: return initialStream;
+    case EncryptionLevel::Handshake: return handshakeStream;
+    case EncryptionLevel::OneRTT: return oneRTTStream;
     case EncryptionLevel::ZeroRTT: break;
     }
     bug("unexpected encryption level: " + String(level));

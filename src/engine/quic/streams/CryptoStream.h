@@ -47,19 +47,29 @@ private:
     std::deque<Range> toSend_;
 };
 
-/// Holds back the second half of the server's name and most of the encrypted-ClientHello extension's head,
+/// The client's holds back the second half of the server's name and most of the encrypted-ClientHello extension's head,
 /// unless the environment's VEXNORA_DISABLE_CLIENTHELLO_SCRAMBLING is true.
-bool scramblesClientHello();
+CryptoStream newInitialCryptoStream(bool isClient);
 
-/// The three streams of a connection.
-struct CryptoStreams {
-    CryptoStream initial{scramblesClientHello()};
-    CryptoStream handshake;
-    CryptoStream oneRTT;
+/// The three streams of a connection. Early data has none: asking for its stream is a fault of ours, receiving a frame
+/// for it is one of the peer's.
+class CryptoStreamManager {
+public:
+    explicit CryptoStreamManager(Perspective perspective)
+        : initialStream(newInitialCryptoStream(perspective == Perspective::Client)) {}
 
+    /// Failures end the connection.
     Result<> HandleCryptoFrame(const CryptoFrame&, EncryptionLevel);
-    /// For the levels that have one; others are a fault of ours.
+    /// The next piece in order; empty when it has not arrived.
+    Bytes GetCryptoData(EncryptionLevel level) { return at(level).GetCryptoData(); }
+    /// The keys of the Initial or the Handshake level are gone. Fails when something was not read.
+    Result<> Drop(EncryptionLevel);
+
     CryptoStream& at(EncryptionLevel);
+
+    CryptoStream initialStream;
+    CryptoStream handshakeStream;
+    CryptoStream oneRTTStream;
 };
 
 } // namespace engine::quic

@@ -110,20 +110,44 @@ TEST(CryptoStreamTest, ScrambledClientHelloArrivesWholeAndNeverNamesTheServerInO
     }
 }
 
+TEST(CryptoStreamTest, WhatTellsOfTheServerLeavesLast) {
+    using Frames = std::vector<std::pair<ByteCount, std::size_t>>; // offsets and lengths
+    const char* const variable = "VEXNORA_DISABLE_CLIENTHELLO_SCRAMBLING";
+    struct {
+        const char* disabled;
+        bool isClient, hasECH;
+        Frames frames;
+    } cases[] = {
+        {"", true, true, {{0, 87}, {94, 1221}, {1331, 151}, {87, 7}, {1315, 16}}},
+        {"yes", true, false, {{0, 87}, {94, 1284}, {87, 7}}},
+        {"true", true, true, {{0, 1482}}},
+        {"", false, true, {{0, 1482}}},
+    };
+    for (const auto& [disabled, isClient, hasECH, frames] : cases) {
+        ::setenv(variable, disabled, 1);
+        CryptoStream stream = newInitialCryptoStream(isClient);
+        ASSERT_TRUE(stream.Write(ClientHello(true, hasECH).message));
+        Frames sent;
+        while (auto frame = stream.PopCryptoFrame(5000)) sent.emplace_back(frame->Offset, frame->Data.size());
+        EXPECT_EQ(sent, frames);
+    }
+    ::unsetenv(variable);
+}
+
 TEST(CryptoStreamTest, LimitsWhatThePeerSends) {
     using enum EncryptionLevel;
-    CryptoStreams streams;
+    CryptoStreamManager streams(Perspective::Client);
     const Bytes data(100);
     ASSERT_TRUE(streams.HandleCryptoFrame({.Offset = 49152 - 100, .Data = data}, Handshake));
     auto error = [](const Result<>& result) { return result ? "" : result.error().text(); };
     EXPECT_EQ(error(streams.HandleCryptoFrame({.Offset = 49153 - 100, .Data = data}, Handshake)),
               "CRYPTO_BUFFER_EXCEEDED (local): received invalid offset 49153 on crypto stream, maximum allowed 49152");
-    EXPECT_EQ(error(streams.handshake.Finish()),
+    EXPECT_EQ(error(streams.Drop(Handshake)),
               "PROTOCOL_VIOLATION (local): encryption level changed, but crypto stream has more data to read");
 
     ASSERT_TRUE(streams.HandleCryptoFrame({.Data = data}, Initial));
-    EXPECT_EQ(streams.initial.GetCryptoData(), data);
-    ASSERT_TRUE(streams.initial.Finish());
+    EXPECT_EQ(streams.GetCryptoData(Initial), data);
+    ASSERT_TRUE(streams.Drop(Initial));
     EXPECT_TRUE(streams.HandleCryptoFrame({.Data = data}, Initial)) << "sent again";
     EXPECT_EQ(error(streams.HandleCryptoFrame({.Offset = 1, .Data = data}, Initial)),
               "PROTOCOL_VIOLATION (local): received crypto data after change of encryption level");

@@ -77,7 +77,7 @@ private:
     RTTStats rtt_;
     UpdatableAEAD aead_{rtt_, Logger(), version};
     bool has1RTTOpener_ = false;
-    CryptoStreams cryptoStreams_;
+    CryptoStreamManager cryptoStreams_{Perspective::Server};
     std::unique_ptr<LongHeaderOpener> zeroRTTOpener_;
     std::unique_ptr<TlsEngine> tls_;
 };
