@@ -4,29 +4,21 @@ namespace engine::quic {
 
 // MARK: for the application
 
-/// What ends reading after `count` bytes; no error when more may come.
-ReceiveStream::ReadResult ReceiveStream::endOfReading(std::size_t count) {
-    std::optional<platform::Error> error;
-    if (isAtEnd())
-        error = ErrEOF;
-    else if (cancelledLocally_ || isRemoteCancellationEffective())
-        error = cancelErr_;
-    else
-        return {count, closeForShutdownErr_};
+ReceiveStream::ReadResult ReceiveStream::end(std::size_t count, const platform::Error& error) {
     errorRead_ = true;
     checkCompleted();
     return {count, error};
 }
 
 ReceiveStream::ReadResult ReceiveStream::Read(std::span<std::uint8_t> buffer) {
-    if (auto ended = endOfReading(0); ended.error) return ended;
+    if (currentPieceIsLast_ && currentPiece_.empty()) return end(0, ErrEOF);
+    if (cancelledLocally_ || isRemoteCancellationEffective()) return end(0, *cancelErr_);
+    if (closeForShutdownErr_) return {0, closeForShutdownErr_};
+
     std::size_t count = 0;
     while (count < buffer.size() && !isRemoteCancellationEffective()) {
-        if (readPosInPiece_ == currentPiece_.size()) {
-            currentPiece_ = frameQueue_.PopNext();
-            readPosInPiece_ = 0;
-            if (currentPiece_.empty()) break;
-        }
+        if (readPosInPiece_ == currentPiece_.size()) dequeueNextPiece();
+        if (currentPiece_.empty() && (count > 0 || !currentPieceIsLast_)) break;
         const std::size_t length = std::min(buffer.size() - count, currentPiece_.size() - readPosInPiece_);
         std::copy_n(currentPiece_.begin() + static_cast<std::ptrdiff_t>(readPosInPiece_), length,
                     buffer.begin() + static_cast<std::ptrdiff_t>(count));
@@ -35,9 +27,19 @@ ReceiveStream::ReadResult ReceiveStream::Read(std::span<std::uint8_t> buffer) {
         readPos_ += static_cast<ByteCount>(length);
         if (flowController_.AddBytesRead(static_cast<ByteCount>(length)).stream) queuedMaxStreamData_ = true;
         if (isRemoteCancellationEffective()) flowController_.Abandon();
+        if (readPosInPiece_ == currentPiece_.size() && currentPieceIsLast_) {
+            currentPiece_.clear();
+            return end(count, ErrEOF);
+        }
     }
     if (queuedMaxStreamData_) sender_.onHasStreamControlFrame(streamID_);
-    return endOfReading(count);
+    return isRemoteCancellationEffective() ? end(count, *cancelErr_) : ReadResult{count};
+}
+
+void ReceiveStream::dequeueNextPiece() {
+    currentPiece_ = frameQueue_.PopNext();
+    readPosInPiece_ = 0;
+    currentPieceIsLast_ = frameQueue_.readPosition() >= finalOffset_ && !cancelledRemotely_;
 }
 
 void ReceiveStream::CancelRead(StreamErrorCode code) {

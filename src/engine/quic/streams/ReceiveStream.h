@@ -37,8 +37,8 @@ public:
 
 private:
     bool isRemoteCancellationEffective() const { return cancelledRemotely_ && readPos_ >= reliableSize_; }
-    bool isAtEnd() const { return readPos_ == finalOffset_ && !cancelledRemotely_; }
-    ReadResult endOfReading(std::size_t count);
+    ReadResult end(std::size_t count, const platform::Error&);
+    void dequeueNextPiece();
     void checkCompleted();
 
     const quic::StreamID streamID_;
@@ -48,6 +48,7 @@ private:
     FrameSorter frameQueue_;
     Bytes currentPiece_;
     std::size_t readPosInPiece_ = 0;
+    bool currentPieceIsLast_ = false; // the stream ends behind it
     ByteCount readPos_ = 0;
     ByteCount finalOffset_ = maxByteCount; // until it is known
 

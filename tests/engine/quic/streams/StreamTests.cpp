@@ -141,6 +141,25 @@ TEST_F(StreamTest, CancellationsReachBothSides) {
     EXPECT_THAT(packet(), ElementsAre("&wire.ResetStreamFrame{StreamID: 4, ErrorCode: 0x9, FinalSize: 0}"));
 }
 
+TEST_F(StreamTest, AResetMayPromiseTheFirstBytes) {
+    allow(1);
+    StreamPointer stream = open();
+    Bytes buffer(40);
+    auto reset = [&](ByteCount reliable) {
+        return streams.HandleResetStreamFrame(
+            {.StreamID = 0, .ErrorCode = 7, .FinalSize = 300, .ReliableSize = reliable}, now);
+    };
+    ASSERT_TRUE(streams.HandleStreamFrame({.StreamID = 0, .Data = Bytes(40, 1)}, now));
+    EXPECT_EQ(stream->receive->Read(buffer).count, 40u);
+    for (ByteCount reliable : {100, 200, 70}) ASSERT_TRUE(reset(reliable)); // can only be lowered
+    EXPECT_FALSE(stream->receive->Read(buffer).error) << "the rest is still to come";
+    ASSERT_TRUE(streams.HandleStreamFrame({.StreamID = 0, .Offset = 40, .Data = Bytes(30, 1)}, now));
+    const auto last = stream->receive->Read(buffer);
+    EXPECT_EQ(last.count, 30u);
+    EXPECT_EQ(last.error->text(), "stream 0 canceled by remote with error code 7");
+    EXPECT_EQ(connFlow.GetWindowUpdate(now), 1300) << "what never came is credited too";
+}
+
 TEST_F(StreamTest, WhatWasNotReadOfAResetStreamIsCreditedToTheConnection) {
     allow(1);
     StreamPointer stream = open();
