@@ -309,16 +309,10 @@ std::optional<OutgoingDatagram> Connection::finish(Time) {
     logger_.Infof("Connection {} closed.", origDestConnID_.String());
 
     const bool isRemote = transport ? transport->Remote : application && application->Remote;
-    if (closeImmediately_ || isRemote || !sentFirstPacket_) return std::nullopt;
-    auto packed = transport ? packer_->PackConnectionClose(*transport, maxPacketSize())
-                            : packer_->PackApplicationClose(*application, maxPacketSize());
-    if (!packed || !*packed) {
-        logger_.Debugf("Error sending CONNECTION_CLOSE: {}", packed ? "no keys" : packed.error().text());
-        return std::nullopt;
-    }
-    const ECN ecn = sentPacketHandler_.ECNMode((*packed)->IsOnlyShortHeaderPacket());
-    logSent(**packed, ecn);
-    return OutgoingDatagram{std::move((*packed)->Data), ecn};
+    std::optional<OutgoingDatagram> goodbye;
+    if (!closeImmediately_ && !isRemote && sentFirstPacket_) goodbye = packConnectionClose();
+    if (recorder_ && !error_->as<CloseForRecreating>()) recorder_->Close(); // or else the next attempt goes on
+    return goodbye;
 }
 
 } // namespace engine::quic

@@ -128,19 +128,30 @@ private:
     }
 
     // Receiving.
+    /// What all packets of a datagram have in common.
+    struct Arrival {
+        ECN ecn = ECN::Unsupported;
+        Time time = noTime;
+        std::uint32_t datagramID = 0; // for the trace
+    };
+    struct WaitingPacket {
+        Bytes data;
+        Arrival arrival;
+    };
     Result<> handleDatagram(ReceivedDatagram& datagram);
-    Result<> handlePackets(MutableBytes data, ECN ecn, Time rcvTime);
-    Result<> handleLongHeaderPacket(const Header& header, MutableBytes packet, ECN ecn, Time rcvTime);
-    Result<> handleShortHeaderPacket(MutableBytes packet, bool isCoalesced, ECN ecn, Time rcvTime);
-    Result<> handleUnpacked(const UnpackedPacket& packet, ECN ecn, Time rcvTime);
-    Result<> handleUnpackError(const platform::Error& error, const char* typeName, ByteView packet, ECN ecn,
-                               Time rcvTime);
-    void handleRetryPacket(const Header& header, ByteView packet, Time now);
-    Result<> handleVersionNegotiationPacket(ByteView datagram);
+    Result<> handlePackets(MutableBytes data, const Arrival&);
+    Result<> handleLongHeaderPacket(const Header& header, MutableBytes packet, const Arrival&);
+    Result<> handleShortHeaderPacket(MutableBytes packet, bool isCoalesced, const Arrival&);
+    Result<> handleUnpacked(const UnpackedPacket& packet, const Arrival&);
+    Result<> handleUnpackError(const platform::Error& error, std::string_view typeName, ByteView packet,
+                               const Arrival&);
+    void handleRetryPacket(const Header& header, ByteView packet, const Arrival&);
+    Result<> handleVersionNegotiationPacket(ByteView datagram, const Arrival&);
+    void handleFirstPacket(const Header& header);
     void switchDestConnID(const ConnectionID& id);
 
     // Frames and the handshake.
-    Result<bool> handleFrames(const UnpackedPacket& packet, Time rcvTime);
+    Result<bool> handleFrames(const UnpackedPacket& packet, const Arrival&);
     Result<> handleFrame(Frame& frame, const UnpackedPacket& packet, Time rcvTime);
     Result<> handleDatagramFrame(DatagramFrame frame);
     Result<> handleAckFrame(const AckFrame& frame, EncryptionLevel level, Time rcvTime);
@@ -156,20 +167,27 @@ private:
     StreamFlowController newFlowController(StreamID id);
 
     // Sending.
-    PacketPacker::Packed packNext(Time now);
+    PacketPacker::Packed packNext(SendMode mode, Time now);
     PacketPacker::Packed packAckOnly(Time now);
     PacketPacker::Packed packProbe(SendMode mode, Time now);
     PacketPacker::Packed packAny(Time now);
-    Result<OutgoingDatagram> registerSent(PackedDatagram datagram, Time now);
+    std::optional<OutgoingDatagram> packConnectionClose();
+    Result<OutgoingDatagram> registerSent(PackedDatagram datagram, ECN ecn, Time now);
+
+    // Debug lines.
     void logSent(const PackedDatagram& datagram, ECN ecn) const;
+    void logShortHeader(const ConnectionID& destination, PacketNumber, PacketNumberLen, KeyPhaseBit) const;
 
     // Tracing; each does nothing without a recorder.
+    static std::uint32_t datagramID(ByteView datagram);
     void record(const TraceEvent& event) const {
         if (recorder_) recorder_->RecordEvent(event);
     }
     void recordSent(const PackedDatagram& datagram, ECN ecn) const;
-    void recordReceived(const UnpackedPacket& packet, std::vector<Frame> frames, ECN ecn) const;
-    void recordDropped(std::string_view packetType, std::size_t size, std::string_view trigger) const;
+    void recordReceived(const UnpackedPacket& packet, std::vector<trace::Frame> frames, const Arrival&) const;
+    void recordRetry(const Header& header, std::size_t size, const Arrival&) const;
+    void recordDropped(const trace::PacketHeader& header, std::size_t size, std::string_view trigger,
+                       const Arrival&) const;
     void recordClosed() const;
     ByteCount maxPacketSize() const;
 
@@ -221,8 +239,8 @@ private:
     bool handshakeConfirmed_ = false;
 
     /// Packets that came before their keys.
-    std::vector<ReceivedDatagram> undecryptablePackets_;
-    std::vector<ReceivedDatagram> undecryptablePacketsToProcess_;
+    std::vector<WaitingPacket> undecryptablePackets_;
+    std::vector<WaitingPacket> undecryptablePacketsToProcess_;
 
     const Time creationTime_;
     Time lastPacketReceivedTime_;

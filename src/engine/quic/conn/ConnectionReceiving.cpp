@@ -12,16 +12,6 @@ namespace {
 constexpr std::size_t maxUndecryptablePackets = 32;
 constexpr std::size_t minStatelessResetSize = 21;
 
-const char* traceName(EncryptionLevel level) {
-    switch (level) {
-    case EncryptionLevel::Initial: return "initial";
-    case EncryptionLevel::Handshake: return "handshake";
-    case EncryptionLevel::ZeroRTT: return "0RTT";
-    case EncryptionLevel::OneRTT: return "1RTT";
-    }
-    return "";
-}
-
 } // namespace
 
 void Connection::receive(ReceivedDatagram datagram) {
@@ -29,8 +19,8 @@ void Connection::receive(ReceivedDatagram datagram) {
     closeOnFailure(handleDatagram(datagram));
     // New keys open packets that came before them; they were here before any further datagram.
     while (!error_ && !undecryptablePacketsToProcess_.empty())
-        for (ReceivedDatagram& waiting : std::exchange(undecryptablePacketsToProcess_, {}))
-            if (!error_) closeOnFailure(handlePackets(waiting.data, waiting.ecn, waiting.rcvTime));
+        for (WaitingPacket& waiting : std::exchange(undecryptablePacketsToProcess_, {}))
+            if (!error_) closeOnFailure(handlePackets(waiting.data, waiting.arrival));
     blocked_ = Blocked::No;
 }
 
@@ -41,154 +31,167 @@ bool Connection::hasHandshakeDataToSend() const {
 // MARK: packets
 
 Result<> Connection::handleDatagram(ReceivedDatagram& datagram) {
-    sentPacketHandler_.ReceivedBytes(static_cast<ByteCount>(datagram.data.size()), datagram.rcvTime);
-    if (IsVersionNegotiationPacket(datagram.data)) return handleVersionNegotiationPacket(datagram.data);
-    return handlePackets(datagram.data, datagram.ecn, datagram.rcvTime);
+    const ByteView data = datagram.data;
+    sentPacketHandler_.ReceivedBytes(static_cast<ByteCount>(data.size()), datagram.rcvTime);
+    Arrival arrival{.ecn = datagram.ecn, .time = datagram.rcvTime};
+    if (recorder_ && !data.empty() && isLongHeader(data[0])) arrival.datagramID = datagramID(data);
+    if (IsVersionNegotiationPacket(data)) return handleVersionNegotiationPacket(data, arrival);
+    return handlePackets(datagram.data, arrival);
 }
 
-Result<> Connection::handlePackets(MutableBytes data, ECN ecn, Time rcvTime) {
+Result<> Connection::handlePackets(MutableBytes data, const Arrival& arrival) {
     std::optional<ConnectionID> lastConnID;
+    auto drop = [&](std::string_view trigger) {
+        recordDropped({}, data.size(), trigger, arrival);
+        return Result<>();
+    };
     for (int counter = 1; !data.empty(); ++counter) {
         if (lastConnID) {
             auto id = ParseConnectionID(data, srcConnID_.Len());
             if (!id) {
                 logger_.Debugf("error parsing packet, couldn't parse connection ID: {}", id.error().text());
-                recordDropped("", data.size(), "header_parse_error");
-                return {};
+                return drop("header_parse_error");
             }
             if (*id != *lastConnID) {
                 logger_.Debugf("coalesced packet has different destination connection ID: {}, expected {}",
                                id->String(), lastConnID->String());
-                return {};
+                return drop("unknown_connection_id");
             }
         }
-        if (!isLongHeader(data[0])) return handleShortHeaderPacket(data, lastConnID.has_value(), ecn, rcvTime);
+        if (!isLongHeader(data[0])) return handleShortHeaderPacket(data, lastConnID.has_value(), arrival);
 
         auto parsed = ParsePacket(data);
         if (!parsed) {
             logger_.Debugf("error parsing packet: {}", parsed.error().text());
-            recordDropped("", data.size(),
-                          parsed.error().is(ErrUnsupportedVersion) ? "unsupported_version" : "header_parse_error");
-            return {};
+            return drop(parsed.error().is(ErrUnsupportedVersion) ? "unsupported_version" : "header_parse_error");
         }
         const Header& header = parsed->header;
         lastConnID = header.DestConnectionID;
         if (header.Version != version_) {
             logger_.Debugf("Dropping packet with version {:x}. Expected {:x}.",
                            static_cast<std::uint32_t>(header.Version), static_cast<std::uint32_t>(version_));
-            recordDropped("", data.size(), "unexpected_version");
-            return {};
+            return drop("unexpected_version");
         }
         const MutableBytes packet = data.first(parsed->packet.size());
         data = data.subspan(packet.size());
         if (counter > 1 || !data.empty())
             logger_.Debugf("Parsed a coalesced packet. Part {}: {} bytes. Remaining: {} bytes.", counter, packet.size(),
                            data.size());
-        if (auto handled = handleLongHeaderPacket(header, packet, ecn, rcvTime); !handled) return handled;
+        if (auto handled = handleLongHeaderPacket(header, packet, arrival); !handled) return handled;
     }
     return {};
 }
 
-Result<> Connection::handleLongHeaderPacket(const Header& header, MutableBytes packet, ECN ecn, Time rcvTime) {
+Result<> Connection::handleLongHeaderPacket(const Header& header, MutableBytes packet, const Arrival& arrival) {
     if (header.Type == PacketType::Retry) {
-        handleRetryPacket(header, packet, rcvTime);
+        handleRetryPacket(header, packet, arrival);
         return {};
     }
-    if (header.Type == PacketType::ZeroRTT) return {}; // not from a server
+    if (header.Type == PacketType::ZeroRTT) { // not from a server
+        recordDropped({.PacketType = "0RTT"}, packet.size(), "unexpected_packet", arrival);
+        return {};
+    }
+    const std::string_view typeName = header.Type == PacketType::Initial ? "initial" : "handshake";
     if (header.Type == PacketType::Initial && receivedFirstPacket_ && header.SrcConnectionID != handshakeDestConnID_) {
         logger_.Debugf("Dropping Initial packet ({} bytes) with unexpected source connection ID: {} (expected {})",
                        packet.size(), header.SrcConnectionID.String(), handshakeDestConnID_.String());
+        recordDropped({.PacketType = typeName}, packet.size(), "unknown_connection_id", arrival);
         return {};
     }
     auto unpacked = unpacker_->UnpackLongHeader(header, packet);
-    if (unpacked) return handleUnpacked(*unpacked, ecn, rcvTime);
-    const EncryptionLevel level =
-        header.Type == PacketType::Initial ? EncryptionLevel::Initial : EncryptionLevel::Handshake;
-    return handleUnpackError(unpacked.error(), traceName(level), packet, ecn, rcvTime);
+    return unpacked ? handleUnpacked(*unpacked, arrival)
+                    : handleUnpackError(unpacked.error(), typeName, packet, arrival);
 }
 
-Result<> Connection::handleShortHeaderPacket(MutableBytes packet, bool isCoalesced, ECN ecn, Time rcvTime) {
-    auto unpacked = unpacker_->UnpackShortHeader(rcvTime, packet);
-    if (unpacked) return handleUnpacked(*unpacked, ecn, rcvTime);
+Result<> Connection::handleShortHeaderPacket(MutableBytes packet, bool isCoalesced, const Arrival& arrival) {
+    constexpr std::string_view typeName = "1RTT";
+    if (!ParseConnectionID(packet, srcConnID_.Len())) {
+        recordDropped({.PacketType = typeName}, packet.size(), "header_parse_error", arrival);
+        return {};
+    }
+    auto unpacked = unpacker_->UnpackShortHeader(arrival.time, packet);
+    if (unpacked) return handleUnpacked(*unpacked, arrival);
     // Opening changes neither the two highest bits nor the tag, where the token of a reset would be.
     if (!isCoalesced && packet.size() >= minStatelessResetSize && packet[0] >> 6 == 1 &&
         connIDManager_.IsActiveResetToken(packet.last(sizeof(StatelessResetToken)))) {
         destroy(StatelessResetError);
         return {};
     }
-    return handleUnpackError(unpacked.error(), traceName(EncryptionLevel::OneRTT), packet, ecn, rcvTime);
+    return handleUnpackError(unpacked.error(), typeName, packet, arrival);
 }
 
 /// Most packets that don't open are dropped; some wait for their keys; a few end the connection.
-Result<> Connection::handleUnpackError(const platform::Error& error, const char* typeName, ByteView packet, ECN ecn,
-                                       Time rcvTime) {
+Result<> Connection::handleUnpackError(const platform::Error& error, std::string_view typeName, ByteView packet,
+                                       const Arrival& arrival) {
+    auto drop = [&](std::string_view trigger) {
+        recordDropped({.PacketType = typeName}, packet.size(), trigger, arrival);
+    };
     if (error.is(ErrKeysDropped)) {
         logger_.Debugf("Dropping {} packet ({} bytes) because we already dropped the keys.", typeName, packet.size());
-        recordDropped(typeName, packet.size(), "key_unavailable");
+        drop("key_unavailable");
     } else if (error.is(ErrKeysNotYetAvailable)) {
         if (handshakeComplete_) return {};
         if (undecryptablePackets_.size() >= maxUndecryptablePackets) {
             logger_.Infof("Dropping undecryptable packet ({} bytes). Undecryptable packet queue full.", packet.size());
-            recordDropped(typeName, packet.size(), "dos_prevention");
+            drop("dos_prevention");
             return {};
         }
         logger_.Infof("Queueing packet ({} bytes) for later decryption", packet.size());
         record(trace::PacketBuffered{.Header = {.PacketType = typeName},
-                                     .Raw = {.Length = static_cast<ByteCount>(packet.size())}});
-        undecryptablePackets_.push_back({Bytes(packet.begin(), packet.end()), ecn, rcvTime});
+                                     .Raw = {.Length = static_cast<ByteCount>(packet.size())},
+                                     .DatagramID = arrival.datagramID});
+        undecryptablePackets_.push_back({Bytes(packet.begin(), packet.end()), arrival});
     } else if (error.is(ErrInvalidReservedBits)) {
         return fail(transportError(TransportErrorCode::PROTOCOL_VIOLATION, error.text()));
     } else if (error.is(ErrDecryptionFailed)) {
         logger_.Debugf("Dropping {} packet ({} bytes) that could not be unpacked. Error: {}", typeName, packet.size(),
                        error.text());
-        recordDropped(typeName, packet.size(), "payload_decrypt_error");
+        drop("payload_decrypt_error");
     } else if (error.as<HeaderParseError>()) {
         logger_.Debugf("Dropping {} packet ({} bytes) for which we couldn't unpack the header. Error: {}", typeName,
                        packet.size(), error.text());
+        drop("header_parse_error");
     } else {
         return fail(error);
     }
     return {};
 }
 
-Result<> Connection::handleUnpacked(const UnpackedPacket& packet, ECN ecn, Time rcvTime) {
+Result<> Connection::handleUnpacked(const UnpackedPacket& packet, const Arrival& arrival) {
     const EncryptionLevel level = packet.EncryptionLevel;
     if (logger_.Debug()) {
-        logger_.Debugf("<- Reading packet {} ({} bytes) for connection {}, {}", packet.PacketNumber,
-                       packet.Payload.size(), origDestConnID_.String(), String(level));
+        logger_.Debugf("<- Reading packet {} ({} bytes) for connection {}, {}", packet.PacketNumber, packet.Length,
+                       packet.DestConnectionID.String(), String(level));
         if (packet.Header)
             packet.Header->Log(logger_);
         else
-            logger_.Debugf(
-                "\tShort Header{{DestConnectionID: {}, PacketNumber: {}, PacketNumberLen: {}, KeyPhase: {}}}",
-                ConnectionID().String(), packet.PacketNumber, packet.PacketNumberLen, String(packet.KeyPhase));
+            logShortHeader(packet.DestConnectionID, packet.PacketNumber, packet.PacketNumberLen, packet.KeyPhase);
     }
     if (receivedPacketHandler_.IsPotentiallyDuplicate(packet.PacketNumber, level)) {
         logger_.Debugf("Dropping (potentially) duplicate packet.");
-        recordDropped(tracedPacketType(level), packet.Payload.size(), "duplicate");
+        recordDropped({.PacketType = tracedPacketType(level), .PacketNumber = packet.PacketNumber},
+                      static_cast<std::size_t>(packet.Length), "duplicate", arrival);
         return {};
     }
-    if (packet.Header && !std::exchange(receivedFirstPacket_, true) &&
-        packet.Header->SrcConnectionID != handshakeDestConnID_) {
-        logger_.Debugf("Received first packet. Switching destination connection ID to: {}",
-                       packet.Header->SrcConnectionID.String());
-        switchDestConnID(packet.Header->SrcConnectionID);
-    }
-    lastPacketReceivedTime_ = rcvTime;
+    if (packet.Header && !std::exchange(receivedFirstPacket_, true)) handleFirstPacket(*packet.Header);
+    lastPacketReceivedTime_ = arrival.time;
     firstAckElicitingPacketAfterIdleSentTime_ = noTime;
     keepAlivePingSent_ = false;
 
-    if (recorder_) {
-        std::vector<Frame> frames;
-        ByteView rest = packet.Payload;
-        for (auto frame = frameParser_.Parse(rest, level); frame && *frame; frame = frameParser_.Parse(rest, level))
-            frames.push_back(std::move(**frame));
-        recordReceived(packet, std::move(frames), ecn);
-    }
-    auto isAckEliciting = handleFrames(packet, rcvTime);
+    auto isAckEliciting = handleFrames(packet, arrival);
     if (!isAckEliciting) return fail(isAckEliciting.error());
-    sentPacketHandler_.ReceivedPacket(level, rcvTime);
-    return receivedPacketHandler_.ReceivedPacket(packet.PacketNumber, ecn, level, rcvTime, *isAckEliciting);
+    sentPacketHandler_.ReceivedPacket(level, arrival.time);
+    return receivedPacketHandler_.ReceivedPacket(packet.PacketNumber, arrival.ecn, level, arrival.time,
+                                                 *isAckEliciting);
+}
+
+void Connection::handleFirstPacket(const Header& header) {
+    if (!versionNegotiated_)
+        record(trace::VersionInformation{.ClientVersions = config_.Versions, .ChosenVersion = version_});
+    if (header.SrcConnectionID == handshakeDestConnID_) return;
+    logger_.Debugf("Received first packet. Switching destination connection ID to: {}",
+                   header.SrcConnectionID.String());
+    switchDestConnID(header.SrcConnectionID);
 }
 
 void Connection::switchDestConnID(const ConnectionID& id) {
@@ -198,48 +201,59 @@ void Connection::switchDestConnID(const ConnectionID& id) {
 
 // MARK: packets without protection
 
-void Connection::handleRetryPacket(const Header& header, ByteView packet, Time now) {
-    if (receivedFirstPacket_) return logger_.Debugf("Ignoring Retry, since we already received a packet.");
+void Connection::handleRetryPacket(const Header& header, ByteView packet, const Arrival& arrival) {
+    auto ignore = [&](const char* why, std::string_view trigger) {
+        logger_.Debugf("{}", why);
+        if (!trigger.empty()) recordDropped({.PacketType = "retry"}, packet.size(), trigger, arrival);
+    };
+    if (receivedFirstPacket_) return ignore("Ignoring Retry, since we already received a packet.", "unexpected_packet");
     const ConnectionID sentTo = connIDManager_.Get();
     if (header.SrcConnectionID == sentTo)
-        return logger_.Debugf("Ignoring Retry, since the server didn't change the Source Connection ID.");
-    if (receivedRetry_) return logger_.Debugf("Ignoring Retry, since a Retry was already received.");
+        return ignore("Ignoring Retry, since the server didn't change the Source Connection ID.", "unexpected_packet");
+    if (receivedRetry_) return ignore("Ignoring Retry, since a Retry was already received.", {});
     constexpr std::size_t tagLength = 16;
     const auto tag = GetRetryIntegrityTag(packet.first(packet.size() - tagLength), sentTo, header.Version);
     if (CRYPTO_memcmp(tag.data(), packet.last(tagLength).data(), tagLength) != 0)
-        return logger_.Debugf("Ignoring spoofed Retry. Integrity Tag doesn't match.");
+        return ignore("Ignoring spoofed Retry. Integrity Tag doesn't match.", "payload_decrypt_error");
 
-    logger_.Debugf("<- Received Retry: token of {} bytes", header.Token.size());
+    logger_.Debugf("<- Received Retry:");
+    ExtendedHeader{header}.Log(logger_);
     logger_.Debugf("Switching destination connection ID to: {}", header.SrcConnectionID.String());
+    recordRetry(header, packet.size(), arrival);
     receivedRetry_ = true;
-    sentPacketHandler_.ResetForRetry(now);
+    sentPacketHandler_.ResetForRetry(arrival.time);
     retrySrcConnID_ = header.SrcConnectionID;
     switchDestConnID(header.SrcConnectionID);
     cryptoSetup_->ChangeConnectionID(header.SrcConnectionID);
     packer_->SetToken(header.Token);
 }
 
-Result<> Connection::handleVersionNegotiationPacket(ByteView datagram) {
-    if (receivedFirstPacket_ || versionNegotiated_) return {};
+Result<> Connection::handleVersionNegotiationPacket(ByteView datagram, const Arrival& arrival) {
+    auto drop = [&](std::string_view trigger) {
+        recordDropped({.PacketType = "version_negotiation"}, datagram.size(), trigger, arrival);
+        return Result<>();
+    };
+    if (receivedFirstPacket_ || versionNegotiated_) return drop("unexpected_packet");
     auto packet = ParseVersionNegotiationPacket(datagram);
     if (!packet) {
         logger_.Debugf("Error parsing Version Negotiation packet: {}", packet.error().text());
-        return {};
+        return drop("header_parse_error");
     }
     // Nothing protects this packet: only who has seen ours can know its connection IDs.
     const ByteView sentTo = connIDManager_.Get().Bytes();
     if (!std::ranges::equal(packet->DestConnectionID.bytes, srcConnID_.Bytes()) ||
         !std::ranges::equal(packet->SrcConnectionID.bytes, sentTo)) {
         logger_.Debugf("Ignoring Version Negotiation packet with unexpected connection IDs.");
-        return {};
+        return drop("unknown_connection_id");
     }
     auto offers = [&](quic::Version version) {
         return std::find(packet->Versions.begin(), packet->Versions.end(), version) != packet->Versions.end();
     };
-    if (offers(version_)) return {};
+    if (offers(version_)) return drop("unexpected_version");
     std::string versions;
     for (quic::Version version : packet->Versions) versions += (versions.empty() ? "" : " ") + String(version);
     logger_.Infof("Received a Version Negotiation packet. Supported Versions: [{}]", versions);
+    record(trace::VersionNegotiationReceived{packet->SrcConnectionID, packet->DestConnectionID, packet->Versions});
     const auto next = std::find_if(config_.Versions.begin(), config_.Versions.end(), offers);
     if (next == config_.Versions.end()) {
         destroy(asError(VersionNegotiationError{config_.Versions, packet->Versions}));
@@ -256,18 +270,24 @@ Result<> Connection::handleVersionNegotiationPacket(ByteView datagram) {
 // MARK: frames
 
 /// Returns whether the packet must be acknowledged.
-Result<bool> Connection::handleFrames(const UnpackedPacket& packet, Time rcvTime) {
+Result<bool> Connection::handleFrames(const UnpackedPacket& packet, const Arrival& arrival) {
     ByteView payload = packet.Payload;
     const bool wasComplete = handshakeComplete_;
     bool needsAck = false;
-    for (;;) {
+    std::vector<trace::Frame> traced;
+    Result<> handled;
+    while (handled || recorder_) { // a trace tells of all frames, also of those behind a bad one
         auto frame = frameParser_.Parse(payload, packet.EncryptionLevel);
         if (!frame) return fail(frame.error());
         if (!*frame) break;
+        if (recorder_) traced.push_back(trace::tracedFrame(**frame));
+        if (!handled) continue;
         LogFrame(logger_, **frame, false);
         needsAck = needsAck || isAckEliciting(**frame);
-        if (auto handled = handleFrame(**frame, packet, rcvTime); !handled) return fail(handled.error());
+        handled = handleFrame(**frame, packet, arrival.time);
     }
+    recordReceived(packet, std::move(traced), arrival);
+    if (!handled) return fail(handled.error());
     if (!wasComplete && handshakeComplete_) handleHandshakeComplete();
     return needsAck;
 }
@@ -322,7 +342,7 @@ Result<> Connection::handleFrame(Frame& received, const UnpackedPacket& packet, 
                                                    .ErrorMessage = frame.ReasonPhrase}));
             },
             [&](const HandshakeDoneFrame&) { return handleHandshakeConfirmed(rcvTime); },
-            [](const auto&) -> Result<> { return fail("unexpected frame type"); }},
+            [&](const auto&) -> Result<> { return fail("unexpected frame type: " + String(received)); }},
         received);
 }
 

@@ -12,43 +12,70 @@ std::string textOf(ECN ecn) { return ecn == ECN::Unsupported || ecn == ECN::NotE
 
 } // namespace
 
+std::uint32_t Connection::datagramID(ByteView datagram) {
+    return static_cast<std::uint32_t>(::crc32(0, datagram.data(), static_cast<unsigned>(datagram.size())));
+}
+
 void Connection::recordSent(const PackedDatagram& datagram, ECN ecn) const {
     if (!recorder_) return;
-    const auto id =
-        static_cast<std::uint32_t>(::crc32(0, datagram.Data.data(), static_cast<unsigned>(datagram.Data.size())));
+    const std::uint32_t id = datagramID(datagram.Data);
     for (const PackedPacket& packet : datagram.Packets) {
+        const ExtendedHeader& header = packet.Header;
+        const bool isShort = packet.EncryptionLevel == EncryptionLevel::OneRTT;
+        const ByteCount shortHeaderLength = 1 + header.DestConnectionID.Len() + header.PacketNumberLen;
         trace::PacketSent event{.Header = {.PacketType = tracedPacketType(packet.EncryptionLevel),
-                                           .PacketNumber = packet.Header.PacketNumber,
+                                           .PacketNumber = header.PacketNumber,
                                            .KeyPhaseBit = packet.KeyPhase,
                                            .Version = version_,
-                                           .SrcConnectionID = packet.Header.SrcConnectionID,
-                                           .DestConnectionID = packet.Header.DestConnectionID},
-                                .Raw = {.Length = packet.Length, .PayloadLength = packet.Header.Length},
+                                           .SrcConnectionID = isShort ? ConnectionID() : header.SrcConnectionID,
+                                           .DestConnectionID = header.DestConnectionID},
+                                .Raw = {.Length = packet.Length,
+                                        .PayloadLength = isShort ? packet.Length - shortHeaderLength : header.Length},
                                 .DatagramID = id,
                                 .ECN = textOf(ecn)};
         if (packet.Contents.ack) event.Frames.push_back(*packet.Contents.ack);
         for (const auto* frames : {&packet.Contents.frames, &packet.Contents.streamFrames})
-            for (const SentFrame& frame : *frames) event.Frames.push_back(frame.frame);
+            for (const SentFrame& frame : *frames) event.Frames.push_back(trace::tracedFrame(frame.frame));
         recorder_->RecordEvent(event);
     }
 }
 
-void Connection::recordReceived(const UnpackedPacket& packet, std::vector<Frame> frames, ECN ecn) const {
-    record(trace::PacketReceived{
-        .Header = {.PacketType = tracedPacketType(packet.EncryptionLevel),
-                   .PacketNumber = packet.PacketNumber,
-                   .KeyPhaseBit = packet.KeyPhase,
-                   .Version = version_,
-                   .SrcConnectionID = packet.Header ? packet.Header->SrcConnectionID : ConnectionID(),
-                   .DestConnectionID = packet.DestConnectionID},
-        .Raw = {.PayloadLength = static_cast<ByteCount>(packet.Payload.size())},
-        .Frames = std::move(frames),
-        .ECN = textOf(ecn)});
+void Connection::recordReceived(const UnpackedPacket& packet, std::vector<trace::Frame> frames,
+                                const Arrival& arrival) const {
+    if (!recorder_) return;
+    const auto& header = packet.Header;
+    const auto sealed = static_cast<ByteCount>(packet.Payload.size() + aeadOverhead);
+    recorder_->RecordEvent(
+        trace::PacketReceived{.Header = {.PacketType = tracedPacketType(packet.EncryptionLevel),
+                                         .PacketNumber = packet.PacketNumber,
+                                         .KeyPhaseBit = packet.KeyPhase,
+                                         .Version = version_,
+                                         .SrcConnectionID = header ? header->SrcConnectionID : ConnectionID(),
+                                         .DestConnectionID = packet.DestConnectionID},
+                              .Raw = {.Length = packet.Length, .PayloadLength = header ? header->Length : sealed},
+                              .DatagramID = arrival.datagramID,
+                              .Frames = std::move(frames),
+                              .ECN = textOf(arrival.ecn)});
 }
 
-void Connection::recordDropped(std::string_view packetType, std::size_t size, std::string_view trigger) const {
-    record(trace::PacketDropped{
-        .Header = {.PacketType = packetType}, .Raw = {.Length = static_cast<ByteCount>(size)}, .Trigger = trigger});
+void Connection::recordRetry(const Header& header, std::size_t size, const Arrival& arrival) const {
+    record(trace::PacketReceived{.Header = {.PacketType = "retry",
+                                            .Version = header.Version,
+                                            .SrcConnectionID = header.SrcConnectionID,
+                                            .DestConnectionID = header.DestConnectionID,
+                                            .Token = header.Token},
+                                 .Raw = {.Length = static_cast<ByteCount>(size)},
+                                 .DatagramID = arrival.datagramID,
+                                 .Frames = {},
+                                 .ECN = textOf(arrival.ecn)});
+}
+
+void Connection::recordDropped(const trace::PacketHeader& header, std::size_t size, std::string_view trigger,
+                               const Arrival& arrival) const {
+    record(trace::PacketDropped{.Header = header,
+                                .Raw = {.Length = static_cast<ByteCount>(size)},
+                                .DatagramID = arrival.datagramID,
+                                .Trigger = trigger});
 }
 
 void Connection::recordClosed() const {
@@ -70,7 +97,6 @@ void Connection::recordClosed() const {
         event.Reason = application->ErrorMessage;
     }
     recorder_->RecordEvent(event);
-    recorder_->Close();
 }
 
 } // namespace engine::quic

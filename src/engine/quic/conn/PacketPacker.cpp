@@ -60,12 +60,7 @@ Result<PacketPacker::Plan> PacketPacker::planFor(EncryptionLevel level) {
         found = useSealer(sources_.cryptoSetup.GetHandshakeSealer());
         header.Type = PacketType::Handshake;
         break;
-    case EncryptionLevel::OneRTT: {
-        auto sealer = sources_.cryptoSetup.Get1RTTSealer();
-        if (sealer) plan.packet.KeyPhase = (*sealer)->KeyPhase();
-        found = useSealer(sealer);
-        break;
-    }
+    case EncryptionLevel::OneRTT: found = useSealer(sources_.cryptoSetup.Get1RTTSealer()); break;
     case EncryptionLevel::ZeroRTT:
         found = useSealer(sources_.cryptoSetup.Get0RTTSealer());
         header.Type = PacketType::ZeroRTT;
@@ -104,7 +99,7 @@ void PacketPacker::fillCryptoPacket(Plan& plan, ByteCount maxSize, bool addPingI
 
     room -= addAck(contents, level, room, !hasData, now);
     if (!hasData) {
-        if (contents.isEmpty() && addPingIfEmpty) add(contents, {PingFrame{}});
+        if (addPingIfEmpty) add(contents, {PingFrame{}}); // an ACK alone asks for no answer
         return;
     }
     // What was lost goes without company, so that it gets through soon.
@@ -194,7 +189,7 @@ PacketPacker::Packed PacketPacker::PackCoalescedPacket(bool onlyAck, ByteCount m
     return write(std::move(plans), maxPacketSize);
 }
 
-PacketPacker::Packed PacketPacker::PackShortHeaderPacket(bool onlyAck, ByteCount maxPacketSize, Time now) {
+PacketPacker::Packed PacketPacker::packShortHeader(bool onlyAck, ByteCount maxPacketSize, Time now) {
     auto plan = planFor(EncryptionLevel::OneRTT);
     if (!plan) return fail(plan.error());
     if (!plan->sealer) return fail(ErrKeysNotYetAvailable);
@@ -211,7 +206,10 @@ PacketPacker::Packed PacketPacker::PackPTOProbePacket(EncryptionLevel level, Byt
     if (!plan->sealer) return fail(ErrKeysDropped);
     if (level == EncryptionLevel::OneRTT) {
         fillAppDataPacket(*plan, maxPacketSize, false, now);
-        if (plan->isEmpty() && addPingIfEmpty) add(plan->packet.Contents, {PingFrame{}});
+        if (addPingIfEmpty && !plan->packet.Contents.isAckEliciting()) {
+            add(plan->packet.Contents, {PingFrame{}});
+            numNonAckElicitingAcks_ = 0;
+        }
     } else {
         fillCryptoPacket(*plan, maxPacketSize, addPingIfEmpty, false, now);
     }
@@ -221,11 +219,24 @@ PacketPacker::Packed PacketPacker::PackPTOProbePacket(EncryptionLevel level, Byt
 }
 
 PacketPacker::Packed PacketPacker::PackMTUProbePacket(SentFrame ping, ByteCount size) {
+    auto packed = packOfSize(size, {std::move(ping)});
+    if (packed) (*packed)->Packets[0].IsPathMTUProbePacket = true;
+    return packed;
+}
+
+PacketPacker::Packed PacketPacker::PackPathProbePacket(const ConnectionID& destination, std::vector<SentFrame> frames) {
+    auto packed = packOfSize(minMaxUDPPayloadSize, std::move(frames), destination);
+    if (packed) (*packed)->Packets[0].IsPathProbePacket = true;
+    return packed;
+}
+
+PacketPacker::Packed PacketPacker::packOfSize(ByteCount size, std::vector<SentFrame> frames,
+                                              std::optional<ConnectionID> destination) {
     auto plan = planFor(EncryptionLevel::OneRTT);
     if (!plan) return fail(plan.error());
     if (!plan->sealer) return fail(ErrKeysNotYetAvailable);
-    add(plan->packet.Contents, std::move(ping));
-    plan->packet.IsPathMTUProbePacket = true;
+    if (destination) plan->packet.Header.DestConnectionID = *destination;
+    for (SentFrame& frame : frames) add(plan->packet.Contents, std::move(frame));
     const ByteCount padding = size - plan->packetLength();
     PackedDatagram datagram;
     if (auto written = append(datagram, std::move(*plan), padding); !written) return fail(written.error());
@@ -248,12 +259,13 @@ PacketPacker::Packed PacketPacker::packClose(ConnectionCloseFrame close, ByteCou
     for (;;) {
         std::vector<Plan> plans;
         ByteCount size = 0, reasons = 0;
-        for (EncryptionLevel level : {EncryptionLevel::Initial, EncryptionLevel::Handshake, EncryptionLevel::OneRTT}) {
+        for (EncryptionLevel level : {EncryptionLevel::Initial, EncryptionLevel::Handshake, EncryptionLevel::ZeroRTT,
+                                      EncryptionLevel::OneRTT}) {
             auto plan = planFor(level);
             if (!plan) return fail(plan.error());
             if (!plan->sealer) continue;
             ConnectionCloseFrame frame = close;
-            if (close.IsApplicationError && level != EncryptionLevel::OneRTT) // others may read these packets
+            if (close.IsApplicationError && level <= EncryptionLevel::Handshake) // others may read these packets
                 frame = {.ErrorCode = static_cast<std::uint64_t>(TransportErrorCode::APPLICATION_ERROR)};
             reasons += !frame.ReasonPhrase.empty();
             add(plan->packet.Contents, {std::move(frame)});
@@ -292,6 +304,7 @@ Result<> PacketPacker::append(PackedDatagram& datagram, Plan plan, ByteCount pad
     Bytes& data = datagram.Data;
     const std::size_t start = data.size();
     if (packet.EncryptionLevel == EncryptionLevel::OneRTT) {
+        packet.KeyPhase = sources_.cryptoSetup.Get1RTTSealer().value()->KeyPhase(); // may begin a key update
         AppendShortHeader(data, header.DestConnectionID, header.PacketNumber, header.PacketNumberLen, packet.KeyPhase);
     } else {
         header.Length = header.PacketNumberLen + packet.Contents.length + padding + overhead;

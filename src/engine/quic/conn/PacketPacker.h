@@ -32,6 +32,7 @@ struct PackedPacket {
     PacketContents Contents;
     ByteCount Length = 0; // protected, header and tag included
     bool IsPathMTUProbePacket = false;
+    bool IsPathProbePacket = false;
 };
 
 struct PackedDatagram {
@@ -64,12 +65,15 @@ public:
 
     /// Before the handshake is confirmed: packets of all levels that have something to say.
     Packed PackCoalescedPacket(bool onlyAck, ByteCount maxPacketSize, Time now);
-    /// Afterwards: one 1-RTT packet.
-    Packed PackShortHeaderPacket(bool onlyAck, ByteCount maxPacketSize, Time now);
+    /// Afterwards: one 1-RTT packet, with all that is due or only with the ACK.
+    Packed AppendPacket(ByteCount maxPacketSize, Time now) { return packShortHeader(false, maxPacketSize, now); }
+    Packed PackAckOnlyPacket(ByteCount maxPacketSize, Time now) { return packShortHeader(true, maxPacketSize, now); }
     /// What the level has to send, or, with `addPingIfEmpty`, at least a PING.
     Packed PackPTOProbePacket(EncryptionLevel, ByteCount maxPacketSize, bool addPingIfEmpty, Time now);
     /// A datagram of exactly `size` bytes.
     Packed PackMTUProbePacket(SentFrame ping, ByteCount size);
+    /// For another path, whose packets have a destination of their own: as large as every path must carry.
+    Packed PackPathProbePacket(const ConnectionID& destination, std::vector<SentFrame> frames);
     /// The last word, at every level that has keys, with as much of the reason as fits.
     Packed PackConnectionClose(const TransportError&, ByteCount maxPacketSize);
     Packed PackApplicationClose(const ApplicationError&, ByteCount maxPacketSize);
@@ -96,7 +100,10 @@ private:
     void addDatagram(PacketContents&, ByteCount maxPayload);
     void composeNextPacket(PacketContents&, ByteCount maxPayload, bool onlyAck, bool allowAck, Time now);
     ByteCount addAck(PacketContents&, EncryptionLevel, ByteCount maxPayload, bool onlyIfQueued, Time now);
+    Packed packShortHeader(bool onlyAck, ByteCount maxPacketSize, Time now);
     Packed packClose(ConnectionCloseFrame, ByteCount maxPacketSize);
+    /// A 1-RTT packet of exactly `size` bytes.
+    Packed packOfSize(ByteCount size, std::vector<SentFrame> frames, std::optional<ConnectionID> destination = {});
 
     Packed write(std::vector<Plan> plans, ByteCount maxPacketSize);
     Result<> append(PackedDatagram&, Plan, ByteCount padding);

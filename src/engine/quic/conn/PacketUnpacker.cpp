@@ -58,7 +58,8 @@ Result<UnpackedPacket> PacketUnpacker::UnpackLongHeader(const Header& header, Mu
                           .PacketNumberLen = full.PacketNumberLen,
                           .Header = full,
                           .DestConnectionID = full.DestConnectionID,
-                          .Payload = *payload};
+                          .Payload = *payload,
+                          .Length = static_cast<ByteCount>(packet.size())};
 }
 
 Result<UnpackedPacket> PacketUnpacker::UnpackShortHeader(Time rcvTime, MutableBytes packet) {
@@ -80,7 +81,8 @@ Result<UnpackedPacket> PacketUnpacker::UnpackShortHeader(Time rcvTime, MutableBy
                           .KeyPhase = header->KeyPhase,
                           .DestConnectionID =
                               ConnectionID(packet.subspan(1, static_cast<std::size_t>(shortHeaderConnIDLen_))),
-                          .Payload = *payload};
+                          .Payload = *payload,
+                          .Length = static_cast<ByteCount>(packet.size())};
 }
 
 } // namespace engine::quic

@@ -18,6 +18,7 @@ struct UnpackedPacket {
     std::optional<ExtendedHeader> Header;          // of the others
     ConnectionID DestConnectionID;
     ByteView Payload;                              // lies in the packet
+    ByteCount Length = 0;                          // of the whole packet
 };
 
 class PacketUnpacker {

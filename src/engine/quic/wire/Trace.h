@@ -67,7 +67,26 @@ struct PacketHeader {
     quic::Version Version = quic::Version::Unknown;
     ConnectionID SrcConnectionID{};
     ConnectionID DestConnectionID{};
+    ByteView Token{}; // of a Retry
 };
+
+// The frames of a packet; those that carry data appear without it.
+
+struct StreamFrame {
+    quic::StreamID StreamID = 0;
+    ByteCount Offset = 0;
+    ByteCount Length = 0;
+    bool Fin = false;
+};
+struct CryptoFrame {
+    ByteCount Offset = 0;
+    ByteCount Length = 0;
+};
+struct DatagramFrame {
+    ByteCount Length = 0;
+};
+using Frame = std::variant<quic::Frame, StreamFrame, CryptoFrame, DatagramFrame>;
+Frame tracedFrame(const quic::Frame&);
 
 struct PathEndpointInfo {
     std::optional<Endpoint<4>> IPv4{};
@@ -82,9 +101,9 @@ struct StartedConnection {
     std::string_view Name() const { return "transport:connection_started"; }
 };
 struct VersionInformation {
-    std::vector<Version> ClientVersions;
-    std::vector<Version> ServerVersions;
-    Version ChosenVersion;
+    std::vector<Version> ClientVersions{};
+    std::vector<Version> ServerVersions{};
+    Version ChosenVersion = Version::Unknown;
     std::string_view Name() const { return "transport:version_information"; }
 };
 struct ParametersSet {
@@ -106,7 +125,8 @@ struct ConnectionClosed {
     std::string_view Name() const { return "transport:connection_closed"; }
 };
 
-// Packets. The datagram's ID is the same for all packets in it.
+// Packets. The datagram's ID is the same for all packets in it: its CRC-32, but 0 when it begins with a received 1-RTT
+// packet.
 
 struct PacketSent {
     PacketHeader Header;

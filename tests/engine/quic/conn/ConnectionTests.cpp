@@ -267,26 +267,3 @@ TEST(CloseTest, ALongReasonIsCut) {
     EXPECT_EQ(close.ErrorCode, 1u);
     EXPECT_GT(close.ReasonPhrase.size(), 1200u);
 }
-
-TEST(TraceTest, TellsTheConnectionsLife) {
-    struct Keeper final : Trace, Recorder, std::enable_shared_from_this<Keeper> {
-        std::vector<std::string> names;
-        bool SupportsSchemas(std::string_view) const override { return true; }
-        std::shared_ptr<Recorder> AddProducer() override { return shared_from_this(); }
-        void RecordEvent(const TraceEvent& event) override {
-            const std::string name(event.Name().substr(event.Name().find(':') + 1));
-            if (event.Name().starts_with("transport") && (names.empty() || names.back() != name)) names.push_back(name);
-        }
-        void Close() override { names.push_back("end"); }
-    };
-    const auto keeper = std::make_shared<Keeper>();
-    Link link;
-    link.config.Tracer = [&](const ConnectionID&) { return keeper; };
-    link.dial();
-    link.exchange();
-    link.toClient(link.server.answers());
-    link.client->CloseWithError(0, "");
-    (void)link.client->finish(link.now);
-    EXPECT_THAT(keeper->names, ElementsAre("parameters_set", "packet_sent", "packet_received", "parameters_set",
-                                           "packet_received", "alpn_information", "connection_closed", "end"));
-}

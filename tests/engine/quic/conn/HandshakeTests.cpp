@@ -1,6 +1,4 @@
-#include "Link.h"
-
-#include "Hex.h"
+#include "Unprotected.h"
 
 using namespace engine::quic;
 using testing::ElementsAre;
@@ -12,30 +10,6 @@ std::vector<std::string> describe(const std::vector<ScriptedServer::ReceivedPack
     std::vector<std::string> texts;
     for (const auto& packet : packets) texts.push_back(engine::quic::describe(packet));
     return texts;
-}
-
-Bytes retry(const ScriptedServer& server, const ConnectionID& source, const std::string& token) {
-    ExtendedHeader header;
-    header.Type = PacketType::Retry;
-    header.Version = Version::V1;
-    header.SrcConnectionID = source;
-    header.Token.assign(token.begin(), token.end());
-    header.PacketNumberLen = 1;
-    Bytes packet;
-    EXPECT_TRUE(header.Append(packet));
-    const auto tag = GetRetryIntegrityTag(packet, server.originalDestConnID(), Version::V1);
-    append(packet, tag);
-    return packet;
-}
-
-Bytes versionNegotiation(const ConnectionID& destination, const ConnectionID& source, std::vector<Version> versions) {
-    Bytes packet = hex("c0 00000000");
-    for (const ConnectionID* id : {&destination, &source}) {
-        packet.push_back(std::uint8_t(id->Len()));
-        append(packet, id->Bytes());
-    }
-    for (Version version : versions) appendBigEndian(packet, std::uint32_t(version), 4);
-    return packet;
 }
 
 } // namespace

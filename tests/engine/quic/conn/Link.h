@@ -16,6 +16,7 @@ struct Link {
     Version version = Version::V1;
     bool versionNegotiated = false;
     bool allow0RTT = false;
+    Logger logger;
     ScriptedServer server;
     std::unique_ptr<Connection> client;
     std::vector<Bytes> lastSent;  // of the last call of `flush`
@@ -28,7 +29,8 @@ struct Link {
                                       .version = version,
                                       .versionNegotiated = versionNegotiated,
                                       .allow0RTT = allow0RTT,
-                                      .dontFragment = true},
+                                      .dontFragment = true,
+                                      .logger = logger},
                                      now);
     }
     void toClient(Bytes datagram) {
