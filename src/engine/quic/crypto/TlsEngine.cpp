@@ -33,16 +33,6 @@ platform::Error alertError(std::uint8_t alert, std::string_view reason = "") {
     return asError(TransportError{.ErrorCode = code, .Cause = platform::Error(text)});
 }
 
-std::optional<EncryptionLevel> fromTLSEncryptionLevel(std::uint32_t level) {
-    switch (level) {
-    case OSSL_RECORD_PROTECTION_LEVEL_NONE: return EncryptionLevel::Initial;
-    case OSSL_RECORD_PROTECTION_LEVEL_EARLY: return EncryptionLevel::ZeroRTT;
-    case OSSL_RECORD_PROTECTION_LEVEL_HANDSHAKE: return EncryptionLevel::Handshake;
-    case OSSL_RECORD_PROTECTION_LEVEL_APPLICATION: return EncryptionLevel::OneRTT;
-    default: return std::nullopt;
-    }
-}
-
 bool setProtocols(SSL* ssl, const std::vector<std::string>& protocols) {
     Bytes list;
     for (const std::string& protocol : protocols) {
@@ -123,16 +113,16 @@ struct TlsEngine::Callbacks {
                       void* argument) {
         TlsEngine& engine = self(argument);
         engine.attempt([&]() -> Result<> {
-            const std::optional<EncryptionLevel> level = fromTLSEncryptionLevel(tlsLevel);
+            const EncryptionLevel level = FromTLSEncryptionLevel(tlsLevel);
             const CipherSuite* suite = findCipherSuite(SSL_CIPHER_get_protocol_id(SSL_get_current_cipher(ssl)));
-            if (!level || !suite) return fail("unexpected encryption level or cipher suite");
-            if (isWrite) return engine.handler_.writeSecret(*level, *suite, {bytes, size});
+            if (!suite) return fail("unexpected cipher suite");
+            if (isWrite) return engine.handler_.writeSecret(level, *suite, {bytes, size});
             // The library would take whatever still waits for bytes of the new level.
             if (!engine.received_.empty())
                 return fail(transportError(TransportErrorCode::PROTOCOL_VIOLATION,
                                            "encryption level changed, but crypto stream has more data to read"));
-            engine.readLevel_ = *level;
-            return engine.handler_.readSecret(*level, *suite, {bytes, size});
+            engine.readLevel_ = level;
+            return engine.handler_.readSecret(level, *suite, {bytes, size});
         });
         return 1;
     }

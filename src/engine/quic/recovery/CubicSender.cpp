@@ -18,7 +18,7 @@ CubicSender::CubicSender(const RTTStats& rttStats, ConnectionStats& connStats, G
                          ByteCount initialMaxDatagramSize, Recorder* recorder)
     : rttStats_(rttStats), connStats_(connStats), growth_(growth), maxDatagramSize_(initialMaxDatagramSize),
       congestionWindow_(initialWindowPackets * initialMaxDatagramSize),
-      pacer_([this] { return bandwidthEstimate() / 8 * 5 / 4; }), recorder_(recorder) {
+      pacer_([this] { return BandwidthEstimate() / 8 * 5 / 4; }), recorder_(recorder) {
     recordState("slow_start");
 }
 
@@ -28,7 +28,7 @@ void CubicSender::recordState(std::string_view state) {
     recorder_->RecordEvent(trace::CongestionStateUpdated{state});
 }
 
-std::uint64_t CubicSender::bandwidthEstimate() const {
+std::uint64_t CubicSender::BandwidthEstimate() const {
     Duration rtt = rttStats_.SmoothedRTT() == 0ns ? Duration(1ms) : rttStats_.SmoothedRTT();
     return static_cast<std::uint64_t>(congestionWindow_) * 1'000'000'000 / static_cast<std::uint64_t>(rtt.count()) * 8;
 }

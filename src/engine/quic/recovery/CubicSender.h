@@ -27,6 +27,7 @@ public:
     /// When the next packet may leave; unset when it may at once.
     Time TimeUntilSend() const { return pacer_.TimeUntilSend(); }
     ByteCount GetCongestionWindow() const { return congestionWindow_; }
+    std::uint64_t BandwidthEstimate() const; // bits per second
     bool InSlowStart() const { return congestionWindow_ < slowStartThreshold_; }
     bool InRecovery() const;
 
@@ -40,7 +41,6 @@ public:
     void SetMaxDatagramSize(ByteCount size);
 
 private:
-    std::uint64_t bandwidthEstimate() const; // bits per second
     ByteCount maxCongestionWindow() const { return 10'000 * maxDatagramSize_; }
     ByteCount minCongestionWindow() const { return 2 * maxDatagramSize_; }
     bool isCwndLimited(ByteCount bytesInFlight) const;

@@ -394,8 +394,10 @@ void SentPacketHandler::Deadline::offer(Time other, EncryptionLevel otherLevel) 
     level = otherLevel;
 }
 
-void SentPacketHandler::setLossDetectionTimer(Time now) {
-    const trace::LossTimerUpdated old = std::exchange(alarm_, nextAlarm(now));
+void SentPacketHandler::setLossDetectionTimer(Time now) { setAlarm(nextAlarm(now)); }
+
+void SentPacketHandler::setAlarm(const trace::LossTimerUpdated& alarm) {
+    const trace::LossTimerUpdated old = std::exchange(alarm_, alarm);
     if (isSet(alarm_.Time)) {
         if (alarm_.Time != old.Time) record(alarm_);
     } else if (isSet(old.Time)) {
@@ -579,7 +581,7 @@ void SentPacketHandler::ResetForRetry(Time now) {
 
     initialPackets_.emplace(PacketNumberGenerator::sequential(initialPackets_->pns.Peek()));
     appDataPackets_.emplace(PacketNumberGenerator::skipping(appDataPackets_->pns.Peek()));
-    alarm_ = {};
+    setAlarm({});
     setPTOCount(0);
 }
 

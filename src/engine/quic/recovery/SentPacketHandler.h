@@ -125,6 +125,7 @@ private:
     // The timer.
     Result<> handleLossDetectionTimeout(Time now);
     void setLossDetectionTimer(Time now);
+    void setAlarm(const trace::LossTimerUpdated& alarm);
     trace::LossTimerUpdated nextAlarm(Time now) const;
     Deadline getLossTimeAndSpace() const;
     Deadline getPTOTimeAndSpace(Time now) const;

@@ -85,6 +85,7 @@ void fields(IO& io, FrameRef<StreamFrame> auto& f) {
     io.flag("", f.DataLenPresent, 0x02);
     io.number("Offset", f.Offset, io.type & 0x04);
     io.data(f.Offset, f.Data, f.DataLenPresent);
+    io.check(f.DataLen() <= maxPacketBufferSize, [] { return ErrEOF.text(); }); // no packet holds more
     io.check(f.Offset + f.DataLen() <= maxByteCount, [] { return "stream data overflows maximum offset"; });
 }
 
@@ -134,7 +135,7 @@ void fields(IO& io, FrameRef<NewConnectionIDFrame> auto& f) {
                            f.SequenceNumber);
     });
     io.connectionID("ConnectionID", f.ConnectionID);
-    io.array("", f.StatelessResetToken);
+    io.array("StatelessResetToken", f.StatelessResetToken);
 }
 
 template <class IO>

@@ -8,6 +8,8 @@ namespace engine::quic {
 
 namespace {
 
+constexpr const char* unknownFrameType = "unknown frame type";
+
 bool isAllowed(std::uint64_t type, EncryptionLevel level) {
     switch (level) {
     case EncryptionLevel::Initial:
@@ -92,18 +94,16 @@ AckFrame readAck(std::uint64_t type, Reader& reader, std::uint8_t exponent) {
 }
 
 template <class F>
-Frame read(std::uint64_t type, Reader& reader) {
+F read(std::uint64_t type, Reader& reader) {
     F frame;
     FieldReader io(type, reader);
     fields(io, frame);
     return frame;
 }
 
-Frame readFrame(std::uint64_t type, Reader& reader, std::uint8_t exponent) {
+Frame readLessCommonFrame(std::uint64_t type, Reader& reader) {
     switch (type) {
     case 0x01: return PingFrame{};
-    case 0x02:
-    case 0x03: return readAck(type, reader, exponent);
     case 0x04:
     case 0x24: return read<ResetStreamFrame>(type, reader);
     case 0x05: return read<StopSendingFrame>(type, reader);
@@ -125,11 +125,27 @@ Frame readFrame(std::uint64_t type, Reader& reader, std::uint8_t exponent) {
     case 0x1d: return read<ConnectionCloseFrame>(type, reader);
     case 0x1e: return HandshakeDoneFrame{};
     case 0x1f: return ImmediateAckFrame{};
-    case 0x30:
-    case 0x31: return read<DatagramFrame>(type, reader);
     case 0xaf: return read<AckFrequencyFrame>(type, reader);
-    default: return read<StreamFrame>(type, reader);
+    default: reader.setError(platform::Error(unknownFrameType)); return PingFrame{};
     }
+}
+
+std::unexpected<platform::Error> malformed(std::string message, std::uint64_t type = 0) {
+    return fail(transportError(TransportErrorCode::FRAME_ENCODING_ERROR, std::move(message), type));
+}
+
+/// Moves `payload` on past the fields that `readFields` takes.
+template <class ReadFields>
+Result<std::invoke_result_t<ReadFields, std::uint64_t, Reader&>> parse(std::uint64_t type, ByteView& payload,
+                                                                       ReadFields readFields) {
+    Reader reader(payload);
+    auto frame = readFields(type, reader);
+    if (auto& error = reader.error()) {
+        // Where inside a field the data ended makes no difference here.
+        return malformed(error->is(ErrUnexpectedEOF) ? ErrEOF.text() : error->text(), type);
+    }
+    payload = payload.subspan(reader.consumed());
+    return frame;
 }
 
 } // namespace
@@ -142,30 +158,51 @@ bool FrameParser::isKnown(std::uint64_t type) const {
 }
 
 Result<std::optional<Frame>> FrameParser::Parse(ByteView& payload, EncryptionLevel level) const {
-    auto malformed = [](std::string message, std::uint64_t type = 0) {
-        return fail(transportError(TransportErrorCode::FRAME_ENCODING_ERROR, std::move(message), type));
+    auto type = ParseType(payload, level);
+    if (!type) {
+        if (type.error().is(ErrEOF)) return std::nullopt;
+        return fail(type.error());
+    }
+    auto any = [](auto frame) -> Result<std::optional<Frame>> {
+        if (!frame) return fail(frame.error());
+        return std::optional<Frame>(std::move(*frame));
     };
+    if (*type >= 0x08 && *type <= 0x0f) return any(ParseStreamFrame(*type, payload));
+    if (*type == 0x02 || *type == 0x03) return any(ParseAckFrame(*type, payload, level));
+    if (*type == 0x30 || *type == 0x31) return any(ParseDatagramFrame(*type, payload));
+    return any(ParseLessCommonFrame(*type, payload));
+}
+
+Result<std::uint64_t> FrameParser::ParseType(ByteView& payload, EncryptionLevel level) const {
     std::uint64_t type = 0; // padding
     while (type == 0) {
-        if (payload.empty()) return std::nullopt;
+        if (payload.empty()) return fail(ErrEOF);
         auto parsed = quicvarint::Parse(payload);
         if (!parsed) return malformed(parsed.error().text());
         type = parsed->value;
         payload = payload.subspan(parsed->length);
     }
-    if (!isKnown(type)) return malformed("unknown frame type", type);
+    if (!isKnown(type)) return malformed(unknownFrameType, type);
     if (!isAllowed(type, level))
         return malformed(fmt::format("{} not allowed at encryption level {}", type, String(level)), type);
+    return type;
+}
 
-    Reader reader(payload);
-    Frame frame =
-        readFrame(type, reader, level == EncryptionLevel::OneRTT ? ackDelayExponent_ : defaultAckDelayExponent);
-    if (auto& error = reader.error()) {
-        // Where inside a field the data ended makes no difference here.
-        return malformed(error->is(ErrUnexpectedEOF) ? ErrEOF.text() : error->text(), type);
-    }
-    payload = payload.subspan(reader.consumed());
-    return std::optional(std::move(frame));
+Result<StreamFrame> FrameParser::ParseStreamFrame(std::uint64_t type, ByteView& payload) const {
+    return parse(type, payload, read<StreamFrame>);
+}
+
+Result<AckFrame> FrameParser::ParseAckFrame(std::uint64_t type, ByteView& payload, EncryptionLevel level) const {
+    const std::uint8_t exponent = level == EncryptionLevel::OneRTT ? ackDelayExponent_ : defaultAckDelayExponent;
+    return parse(type, payload, [&](std::uint64_t t, Reader& reader) { return readAck(t, reader, exponent); });
+}
+
+Result<DatagramFrame> FrameParser::ParseDatagramFrame(std::uint64_t type, ByteView& payload) const {
+    return parse(type, payload, read<DatagramFrame>);
+}
+
+Result<Frame> FrameParser::ParseLessCommonFrame(std::uint64_t type, ByteView& payload) const {
+    return parse(type, payload, readLessCommonFrame);
 }
 
 } // namespace engine::quic

@@ -68,7 +68,7 @@ public:
         number("Data length", bytes.size());
         number("Offset + Data length", offset + static_cast<ByteCount>(bytes.size()));
     }
-    void token(const char* name, ByteView bytes) { add(name, fmt::format("{} bytes", bytes.size())); }
+    void token(const char* name, ByteView bytes) { array(name, bytes); }
     void text(const char* name, const std::string& text) { add(name, text); }
     void array(const char* name, ByteView bytes) { add(name, "0x" + coding::hex(bytes)); }
     void connectionID(const char* name, const ConnectionID& id) { add(name, id.String()); }
@@ -159,10 +159,8 @@ std::string describe(const F& frame) {
     return printer.line;
 }
 
-std::string describe(const NewConnectionIDFrame& frame) {
-    FieldPrinter printer;
-    fields(printer, frame);
-    return printer.line + fmt::format(", StatelessResetToken: {} bytes", frame.StatelessResetToken.size());
+std::string describe(const DatagramFrame& frame) {
+    return fmt::format("DataLenPresent: {}, Data: 0x{}", frame.DataLenPresent, coding::hex(frame.Data));
 }
 
 const char* nameOf(const Frame& frame) {

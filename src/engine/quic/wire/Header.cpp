@@ -1,5 +1,7 @@
 #include "engine/quic/wire/Header.h"
 
+#include "coding/Text.h"
+
 namespace engine::quic {
 
 namespace {
@@ -22,6 +24,7 @@ ConnectionID readConnectionID(Reader& reader) {
 Header readLongHeader(Reader& reader) {
     Header header;
     header.typeByte = reader.byte();
+    if (reader.remaining() < 5) reader.setError(ErrEOF); // version and the first length
     header.Version = Version(reader.integer(4));
     if (header.Version != Version::Negotiation && !(header.typeByte & fixedBit))
         reader.setError(platform::Error("not a QUIC packet"));
@@ -29,6 +32,7 @@ Header readLongHeader(Reader& reader) {
     header.SrcConnectionID = readConnectionID(reader);
     if (reader.error() || header.Version == Version::Negotiation) return header;
     if (!isSupported(header.Version)) {
+        header.parsedLen = static_cast<ByteCount>(reader.consumed());
         reader.setError(platform::Error::with(header, ErrUnsupportedVersion.text(), {ErrUnsupportedVersion}));
         return header;
     }
@@ -127,7 +131,7 @@ void ExtendedHeader::Log(const Logger& logger) const {
     if (!logger.Debug()) return;
     std::string token;
     if (Type == PacketType::Initial || Type == PacketType::Retry)
-        token = Token.empty() ? "Token: (empty), " : fmt::format("Token: {} bytes, ", Token.size());
+        token = Token.empty() ? "Token: (empty), " : fmt::format("Token: 0x{}, ", coding::hex(Token));
     std::string ids = fmt::format("Type: {}, DestConnectionID: {}, SrcConnectionID: {}, {}", String(Type),
                                   DestConnectionID.String(), SrcConnectionID.String(), token);
     if (Type == PacketType::Retry)
@@ -161,17 +165,26 @@ void AppendShortHeader(Bytes& buffer, const ConnectionID& destination, PacketNum
     appendBigEndian(buffer, static_cast<std::uint64_t>(number), length);
 }
 
-Result<VersionNegotiationPacket> ParseVersionNegotiationPacket(ByteView data) {
+Result<ArbitraryLenConnectionIDs> ParseArbitraryLenConnectionIDs(ByteView data) {
     Reader reader(data);
     reader.integer(5); // first byte and version
-    VersionNegotiationPacket packet;
-    for (ArbitraryLenConnectionID* id : {&packet.DestConnectionID, &packet.SrcConnectionID}) {
+    ArbitraryLenConnectionIDs ids;
+    for (ArbitraryLenConnectionID* id : {&ids.DestConnectionID, &ids.SrcConnectionID}) {
         ByteView bytes = reader.bytes(reader.byte());
         id->bytes.assign(bytes.begin(), bytes.end());
     }
     if (reader.error()) return fail(*reader.error());
+    ids.parsedLen = static_cast<ByteCount>(reader.consumed());
+    return ids;
+}
+
+Result<VersionNegotiationPacket> ParseVersionNegotiationPacket(ByteView data) {
+    auto ids = ParseArbitraryLenConnectionIDs(data);
+    if (!ids) return fail(ids.error());
+    Reader reader(data.subspan(static_cast<std::size_t>(ids->parsedLen)));
     if (reader.remaining() == 0) return fail("Version Negotiation packet has empty version list");
     if (reader.remaining() % 4) return fail("Version Negotiation packet has a version list with an invalid length");
+    VersionNegotiationPacket packet{std::move(ids->DestConnectionID), std::move(ids->SrcConnectionID), {}};
     while (reader.remaining() > 0) packet.Versions.push_back(Version(reader.integer(4)));
     return packet;
 }

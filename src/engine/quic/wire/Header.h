@@ -67,6 +67,14 @@ Result<ParsedExtendedHeader> ParseExtended(const Header&, ByteView packet);
 Result<ShortHeader> ParseShortHeader(ByteView packet, int connIDLen);
 void AppendShortHeader(Bytes& buffer, const ConnectionID& destination, PacketNumber, PacketNumberLen, KeyPhaseBit);
 
+/// What the long headers of all versions begin with, those to come included.
+struct ArbitraryLenConnectionIDs {
+    ArbitraryLenConnectionID DestConnectionID;
+    ArbitraryLenConnectionID SrcConnectionID;
+    ByteCount parsedLen = 0;
+};
+Result<ArbitraryLenConnectionIDs> ParseArbitraryLenConnectionIDs(ByteView data);
+
 struct VersionNegotiationPacket {
     ArbitraryLenConnectionID DestConnectionID;
     ArbitraryLenConnectionID SrcConnectionID;

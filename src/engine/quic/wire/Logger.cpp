@@ -39,6 +39,11 @@ const Logger& defaultLogger() {
     return logger;
 }
 
+namespace {
+// A level that doesn't exist shows when the process starts, not with the first connection.
+[[maybe_unused]] const Logger& readAtStart = defaultLogger();
+} // namespace
+
 LogLevel readLoggingEnv(const char* value) {
     std::string level = value ? value : "";
     std::transform(level.begin(), level.end(), level.begin(), [](unsigned char c) { return std::tolower(c); });

@@ -48,7 +48,7 @@ private:
     std::string timeFormat_;
 };
 
-/// The process's logger, at the level that the environment asked for at the first call.
+/// The process's logger, at the level that the environment asked for at the start.
 const Logger& defaultLogger();
 /// The level for a value of VEXNORA_LOG_LEVEL; says so on standard error when it is none.
 LogLevel readLoggingEnv(const char* value);

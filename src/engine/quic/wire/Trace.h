@@ -52,6 +52,9 @@ public:
 /// "initial", "handshake", "0RTT" or "1RTT"
 std::string_view tracedPacketType(EncryptionLevel level);
 
+/// The library's version, for the header of a trace. No build has a number.
+inline constexpr std::string_view libraryVersion = "(devel)";
+
 namespace trace {
 
 /// Bytes on the wire; 0 when not given.

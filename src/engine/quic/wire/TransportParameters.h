@@ -54,7 +54,7 @@ struct TransportParameters {
     Bytes MarshalForSessionTicket() const;
     static Result<TransportParameters> UnmarshalFromSessionTicket(ByteView data);
 
-    /// For debug lines; of the reset token only its length.
+    /// For debug lines. The reset token appears in full.
     std::string String() const;
 };
 

@@ -3,6 +3,7 @@
 #include "coding/Text.h"
 
 #include <fmt/format.h>
+#include <openssl/ssl.h>
 
 namespace engine::quic {
 
@@ -28,6 +29,26 @@ std::string String(EncryptionLevel level) {
     case EncryptionLevel::OneRTT: return "1-RTT";
     }
     return "unknown";
+}
+
+std::uint32_t ToTLSEncryptionLevel(EncryptionLevel level) {
+    switch (level) {
+    case EncryptionLevel::Initial: return OSSL_RECORD_PROTECTION_LEVEL_NONE;
+    case EncryptionLevel::ZeroRTT: return OSSL_RECORD_PROTECTION_LEVEL_EARLY;
+    case EncryptionLevel::Handshake: return OSSL_RECORD_PROTECTION_LEVEL_HANDSHAKE;
+    case EncryptionLevel::OneRTT: return OSSL_RECORD_PROTECTION_LEVEL_APPLICATION;
+    }
+    bug("unexpected encryption level: " + String(level));
+}
+
+EncryptionLevel FromTLSEncryptionLevel(std::uint32_t level) {
+    switch (level) {
+    case OSSL_RECORD_PROTECTION_LEVEL_NONE: return EncryptionLevel::Initial;
+    case OSSL_RECORD_PROTECTION_LEVEL_EARLY: return EncryptionLevel::ZeroRTT;
+    case OSSL_RECORD_PROTECTION_LEVEL_HANDSHAKE: return EncryptionLevel::Handshake;
+    case OSSL_RECORD_PROTECTION_LEVEL_APPLICATION: return EncryptionLevel::OneRTT;
+    default: bug(fmt::format("unexpect encryption level: {}", level));
+    }
 }
 
 std::string String(PacketType type) {
@@ -73,9 +94,8 @@ std::string String(Version version) {
     case Version::Negotiation: break;
     }
     auto number = static_cast<std::uint32_t>(version);
-    constexpr std::uint32_t firstGoogleVersion = 0x51303030;
-    if (number > firstGoogleVersion && number <= firstGoogleVersion + 9)
-        return fmt::format("gQUIC {}", 10 * (number - firstGoogleVersion) / 256 + number % 16);
+    if (number >= 0x51303031 && number <= 0x51303439) // "Q001" to "Q049"
+        return fmt::format("gQUIC {}", 10 * (number - 0x51303030) / 256 + number % 16);
     return fmt::format("{:#x}", number);
 }
 

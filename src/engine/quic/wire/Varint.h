@@ -35,6 +35,20 @@ Result<std::uint64_t> Read(Next&& next) {
     return value;
 }
 
+/// Makes `read`, which fills a buffer as far as it can and returns a `count` and an optional `error`, a source for
+/// Read.
+template <class ReadSome>
+auto ByteReader(ReadSome read) {
+    return [read = std::move(read)]() mutable -> Result<std::uint8_t> {
+        for (;;) {
+            std::uint8_t byte = 0;
+            auto [count, error] = read(std::span(&byte, 1));
+            if (count == 1 && (!error || error->is(ErrEOF))) return byte;
+            if (error) return fail(*error);
+        }
+    };
+}
+
 } // namespace engine::quic::quicvarint
 
 namespace engine::quic {

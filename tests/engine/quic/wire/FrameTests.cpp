@@ -39,7 +39,7 @@ TEST(FrameTest, ReadsAndWritesEveryFrame) {
         {"24 04 4100 0a 05", "ResetStreamFrame{StreamID: 4, ErrorCode: 0x100, FinalSize: 10}"},
         {"05 04 4100", "StopSendingFrame{StreamID: 4, ErrorCode: 0x100}"},
         {"06 05 02 abcd", "CryptoFrame{Offset: 5, Data length: 2, Offset + Data length: 7}"},
-        {"07 03 010203", "NewTokenFrame{Token: 3 bytes}"},
+        {"07 03 010203", "NewTokenFrame{Token: 0x010203}"},
         {"08 04 abcd", "StreamFrame{StreamID: 4, Fin: false, Offset: 0, Data length: 2, Offset + Data length: 2}"},
         {"0f 04 05 02 abcd", "StreamFrame{StreamID: 4, Fin: true, Offset: 5, Data length: 2, Offset + Data length: 7}"},
         {"10 4321", "MaxDataFrame{MaximumData: 801}"},
@@ -51,8 +51,8 @@ TEST(FrameTest, ReadsAndWritesEveryFrame) {
         {"16 07", "StreamsBlockedFrame{Type: bidi, MaxStreams: 7}"},
         {"17 07", "StreamsBlockedFrame{Type: uni, MaxStreams: 7}"},
         {"18 03 02 04 deadbeef 000102030405060708090a0b0c0d0e0f",
-         "NewConnectionIDFrame{SequenceNumber: 3, RetirePriorTo: 2, ConnectionID: deadbeef, StatelessResetToken: 16 "
-         "bytes}"},
+         "NewConnectionIDFrame{SequenceNumber: 3, RetirePriorTo: 2, ConnectionID: deadbeef, StatelessResetToken: "
+         "0x000102030405060708090a0b0c0d0e0f}"},
         {"19 07", "RetireConnectionIDFrame{SequenceNumber: 7}"},
         {"1a 0102030405060708", "PathChallengeFrame{Data: 0x0102030405060708}"},
         {"1b 0102030405060708", "PathResponseFrame{Data: 0x0102030405060708}"},
@@ -62,8 +62,8 @@ TEST(FrameTest, ReadsAndWritesEveryFrame) {
          "ConnectionCloseFrame{IsApplicationError: true, ErrorCode: 0x100, FrameType: 0x0, ReasonPhrase: }"},
         {"1e", "HandshakeDoneFrame{}"},
         {"1f", "ImmediateAckFrame{}"},
-        {"30 abcd", "DatagramFrame{Data length: 2, Offset + Data length: 2}"},
-        {"31 02 abcd", "DatagramFrame{Data length: 2, Offset + Data length: 2}"},
+        {"30 abcd", "DatagramFrame{DataLenPresent: false, Data: 0xabcd}"},
+        {"31 02 abcd", "DatagramFrame{DataLenPresent: true, Data: 0xabcd}"},
         {"40af 01 02 43e8 04",
          "AckFrequencyFrame{SequenceNumber: 1, AckElicitingThreshold: 2, RequestMaxAckDelay: 1ms, "
          "ReorderingThreshold: 4}"},
@@ -121,6 +121,10 @@ TEST(FrameTest, RefusesMalformedAndMisplacedFrames) {
     EXPECT_EQ(parse(hex("24 04 00 0a 0b")).error().as<TransportError>()->ErrorMessage,
               "RESET_STREAM_AT: reliable size can't be larger than final size (11 vs 10)");
     EXPECT_EQ(*parse(hex("0000 4000 00")), std::nullopt) << "only padding";
+
+    Bytes tooLong = hex("08 04");
+    tooLong.resize(2 + 1453);
+    EXPECT_EQ(parse(tooLong).error().text(), "FRAME_ENCODING_ERROR (local) (frame type: 0x8): EOF");
 
     Bytes empty;
     EXPECT_FALSE(Append(empty, StreamFrame{.StreamID = 4}));

@@ -27,7 +27,7 @@ TEST(HeaderTest, LongHeadersBothWays) {
          "2, "
          "PacketNumberLen: 4, Length: 1182, Version: v1}\n"},
         {"c1 00000001 00 08 f067a5502a4262b5 02 abcd 4025 0001",
-         "Type: Initial, DestConnectionID: (empty), SrcConnectionID: f067a5502a4262b5, Token: 2 bytes, PacketNumber: "
+         "Type: Initial, DestConnectionID: (empty), SrcConnectionID: f067a5502a4262b5, Token: 0xabcd, PacketNumber: "
          "1, "
          "PacketNumberLen: 2, Length: 37, Version: v1}\n"},
         {"d3 6b3343cf 01 aa 01 bb 00 4025 00000002", "Type: Initial, DestConnectionID: aa, SrcConnectionID: bb, Token: "
@@ -74,6 +74,7 @@ TEST(HeaderTest, RefusesMalformedLongHeaders) {
              {"", "not a long header packet"},
              {"40 00", "not a long header packet"},
              {"c0 000000", "EOF"},
+             {"80 00000001", "EOF"},
              {"80 00000001 00 00 00 00", "not a QUIC packet"},
              {"c0 00000001 15 00", "invalid Connection ID length"},
              {"c0 00000001 00 15 00", "invalid Connection ID length"},
@@ -91,6 +92,7 @@ TEST(HeaderTest, RefusesMalformedLongHeaders) {
     ASSERT_FALSE(future);
     EXPECT_TRUE(future.error().is(ErrUnsupportedVersion));
     EXPECT_EQ(future.error().as<Header>()->SrcConnectionID, ConnectionID(Bytes{0xbb}));
+    EXPECT_EQ(future.error().as<Header>()->parsedLen, 9);
 
     Bytes packet = hex("ec 00000001 00 00 01 07");
     auto reserved = ParsePacket(packet);

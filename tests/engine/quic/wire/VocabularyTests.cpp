@@ -51,9 +51,41 @@ TEST(VarintTest, ReadsAndWrites) {
     EXPECT_THROW(quicvarint::Append(forced, quicvarint::Max + 1), InternalFault);
 }
 
+TEST(VarintTest, ReadsFromStreams) {
+    struct Progress {
+        std::size_t count = 0;
+        std::optional<platform::Error> error{};
+    };
+    // Nothing yet, a byte, the last byte together with the end, the end.
+    int call = 0;
+    auto next = quicvarint::ByteReader([&](std::span<std::uint8_t> buffer) -> Progress {
+        buffer[0] = call == 1 ? 0x40 : 0x25;
+        switch (call++) {
+        case 0: return {};
+        case 1: return {1};
+        case 2: return {1, ErrEOF};
+        default: return {0, ErrEOF};
+        }
+    });
+    EXPECT_EQ(quicvarint::Read(next), 37u);
+    EXPECT_TRUE(quicvarint::Read(next).error().is(ErrEOF));
+}
+
+TEST(VocabularyTest, TLSCountsLevelsInAnotherOrder) {
+    using enum EncryptionLevel;
+    std::uint32_t tlsLevel = 0;
+    for (EncryptionLevel level : {Initial, ZeroRTT, Handshake, OneRTT}) {
+        EXPECT_EQ(ToTLSEncryptionLevel(level), tlsLevel);
+        EXPECT_EQ(FromTLSEncryptionLevel(tlsLevel++), level);
+    }
+    EXPECT_THROW(FromTLSEncryptionLevel(tlsLevel), InternalFault);
+}
+
 TEST(VocabularyTest, Texts) {
     EXPECT_EQ(String(Version::V2), "v2");
     EXPECT_EQ(String(Version(0x51303031)), "gQUIC 1");
+    EXPECT_EQ(String(Version(0x51303439)), "gQUIC 49");
+    EXPECT_EQ(String(Version(0x5130343a)), "0x5130343a");
     EXPECT_EQ(String(Version(0)), "0x0");
     EXPECT_EQ(ConnectionID().String(), "(empty)");
     EXPECT_EQ(ConnectionID(Bytes{0xde, 0xad}).String(), "dead");
