@@ -39,6 +39,7 @@ Result<> SendStream::Close() {
         return fail(fmt::format("close called for canceled stream {}", streamID_));
     }
     sender_.onHasStreamData(streamID_); // for the FIN
+    endContext(platform::ErrCanceled);
     return {};
 }
 
@@ -57,6 +58,19 @@ void SendStream::reset(StreamErrorCode code, bool remote) {
     forgetData();
     queuedResetStreamFrame_ = ResetStreamFrame{.StreamID = streamID_, .ErrorCode = code, .FinalSize = writeOffset_};
     sender_.onHasStreamControlFrame(streamID_);
+    endContext(*resetErr_);
+}
+
+platform::Context SendStream::Context(const platform::Context& connection) {
+    if (!context_) {
+        context_ = connection.withCancel();
+        if (Error() || finishedWriting_) context_->cancel(Error().value_or(platform::ErrCanceled));
+    }
+    return *context_;
+}
+
+void SendStream::endContext(const platform::Error& cause) {
+    if (context_) sender_.onContextEnded(*context_, cause);
 }
 
 void SendStream::forgetData() {
@@ -141,6 +155,7 @@ void SendStream::closeForShutdown(const platform::Error& error) {
     if (shutdownErr_ || finishedWriting_) return;
     shutdownErr_ = error;
     forgetData();
+    endContext(error);
 }
 
 void SendStream::onAcked(const StreamFrame&) {

@@ -31,6 +31,9 @@ public:
     void CancelWrite(StreamErrorCode);
     /// Why writing is over: our own or the peer's cancellation, or the end of the connection.
     const std::optional<platform::Error>& Error() const { return resetErr_ ? resetErr_ : shutdownErr_; }
+    /// Ends, once the lock is released, when writing is over; plainly after Close, otherwise with Error(). `connection`
+    /// is its parent.
+    platform::Context Context(const platform::Context& connection);
 
     // MARK: for the connection
 
@@ -59,6 +62,7 @@ private:
     std::optional<StreamFrame> popNewData(ByteCount maxBytes, Popped&);
     void reset(StreamErrorCode, bool remote);
     void forgetData();
+    void endContext(const platform::Error& cause);
     void checkCompleted();
 
     const quic::StreamID streamID_;
@@ -73,6 +77,7 @@ private:
 
     std::optional<platform::Error> shutdownErr_;
     std::optional<platform::Error> resetErr_;
+    std::optional<platform::Context> context_; // once somebody has asked for it
     std::optional<ResetStreamFrame> queuedResetStreamFrame_;
     bool finishedWriting_ = false;
     bool finSent_ = false;

@@ -33,8 +33,10 @@ public:
     void CancelOpen(std::uint64_t ticket);
     /// Fails with StreamLimitReachedError rather than wait.
     Result<StreamPointer> OpenStream(StreamType);
-    /// The peer's next stream, in the order of the IDs; null when there is none yet.
+    /// The peer's next stream, in the order of the IDs; null when there is none yet, and from the end on.
     StreamPointer AcceptStream(StreamType);
+    /// Why there will be no more streams.
+    const std::optional<platform::Error>& Error() const { return closeErr_; }
 
     // MARK: for the connection; failures end it
 
@@ -49,6 +51,10 @@ public:
     void ResetFor0RTT();
     /// From now on every operation fails with `error`.
     void CloseWithError(const platform::Error& error);
+
+    /// The contexts of streams that have ended since the last call, to be cancelled without the lock.
+    using EndedContexts = std::vector<std::pair<platform::Context, platform::Error>>;
+    EndedContexts TakeEndedContexts() { return std::exchange(endedContexts_, {}); }
 
 private:
     struct Waiting {
@@ -78,6 +84,9 @@ private:
     void onHasStreamData(StreamID) override;
     void onHasStreamControlFrame(StreamID) override;
     void onStreamHalfCompleted(StreamID) override;
+    void onContextEnded(const platform::Context& context, const platform::Error& cause) override {
+        endedContexts_.emplace_back(context, cause);
+    }
     FrameHandler& streamFrameHandler() override { return *this; }
     void OnAcked(const Frame&) override;
     void OnLost(Frame&&) override;
@@ -105,6 +114,7 @@ private:
     std::unordered_map<StreamID, Entry> streams_;
     std::optional<platform::Error> closeErr_;
     std::uint64_t lastTicket_ = 0;
+    EndedContexts endedContexts_;
 };
 
 } // namespace engine::quic

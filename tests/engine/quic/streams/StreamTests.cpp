@@ -160,6 +160,26 @@ TEST_F(StreamTest, AResetMayPromiseTheFirstBytes) {
     EXPECT_EQ(connFlow.GetWindowUpdate(now), 1300) << "what never came is credited too";
 }
 
+TEST_F(StreamTest, TheContextOfAStreamTellsWhyWritingIsOver) {
+    allow(4);
+    const platform::Context connection;
+    auto endAfter = [&](const std::function<void(Stream&)>& event) {
+        const StreamPointer stream = open();
+        const platform::Context context = stream->send->Context(connection);
+        event(*stream);
+        EXPECT_FALSE(context.done()) << "not under the lock";
+        for (auto& [ended, cause] : streams.TakeEndedContexts()) ended.cancel(cause);
+        EXPECT_EQ(stream->send->Context(connection).error()->text(), context.error()->text());
+        return context.error()->text();
+    };
+    EXPECT_EQ(endAfter([](Stream& stream) { ASSERT_TRUE(stream.send->Close()); }), "context canceled");
+    EXPECT_EQ(endAfter([](Stream& stream) { stream.send->CancelWrite(7); }),
+              "stream 4 canceled by local with error code 7");
+    EXPECT_EQ(endAfter([&](Stream& stream) { ASSERT_TRUE(streams.HandleStopSendingFrame({stream.id, 8})); }),
+              "stream 8 canceled by remote with error code 8");
+    EXPECT_EQ(endAfter([&](Stream&) { streams.CloseWithError(IdleTimeoutError); }), IdleTimeoutError.text());
+}
+
 TEST_F(StreamTest, WhatWasNotReadOfAResetStreamIsCreditedToTheConnection) {
     allow(1);
     StreamPointer stream = open();
