@@ -6,8 +6,9 @@
 
 namespace platform {
 
-const Error ErrCanceled{"context canceled"};
-const Error ErrDeadlineExceeded{"context deadline exceeded"};
+// Made before all other constants: those of other files are built from them.
+[[gnu::init_priority(1000)]] const Error ErrCanceled{"context canceled"};
+[[gnu::init_priority(1000)]] const Error ErrDeadlineExceeded{"context deadline exceeded"};
 
 struct Context::State {
     State(Clock& clock, Instant deadline) : clock(clock), deadline(deadline) {}
