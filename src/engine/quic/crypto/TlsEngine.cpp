@@ -50,6 +50,26 @@ using SessionPointer = std::unique_ptr<SSL_SESSION, SessionDeleter>;
 
 } // namespace
 
+std::uint32_t ToTLSEncryptionLevel(EncryptionLevel level) {
+    switch (level) {
+    case EncryptionLevel::Initial: return OSSL_RECORD_PROTECTION_LEVEL_NONE;
+    case EncryptionLevel::ZeroRTT: return OSSL_RECORD_PROTECTION_LEVEL_EARLY;
+    case EncryptionLevel::Handshake: return OSSL_RECORD_PROTECTION_LEVEL_HANDSHAKE;
+    case EncryptionLevel::OneRTT: return OSSL_RECORD_PROTECTION_LEVEL_APPLICATION;
+    }
+    bug("unexpected encryption level: " + String(level));
+}
+
+EncryptionLevel FromTLSEncryptionLevel(std::uint32_t level) {
+    switch (level) {
+    case OSSL_RECORD_PROTECTION_LEVEL_NONE: return EncryptionLevel::Initial;
+    case OSSL_RECORD_PROTECTION_LEVEL_EARLY: return EncryptionLevel::ZeroRTT;
+    case OSSL_RECORD_PROTECTION_LEVEL_HANDSHAKE: return EncryptionLevel::Handshake;
+    case OSSL_RECORD_PROTECTION_LEVEL_APPLICATION: return EncryptionLevel::OneRTT;
+    default: bug(fmt::format("unexpect encryption level: {}", level));
+    }
+}
+
 Result<SslPointer> newClientSsl(const platform::http::TlsSettings& settings, ByteView session) {
     ERR_clear_error();
     const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);

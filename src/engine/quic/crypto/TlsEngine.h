@@ -11,6 +11,10 @@
 
 namespace engine::quic {
 
+/// The level as the TLS library counts it, and back.
+std::uint32_t ToTLSEncryptionLevel(EncryptionLevel);
+EncryptionLevel FromTLSEncryptionLevel(std::uint32_t);
+
 struct SslDeleter {
     void operator()(SSL* ssl) const { SSL_free(ssl); }
 };

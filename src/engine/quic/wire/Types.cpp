@@ -3,7 +3,6 @@
 #include "coding/Text.h"
 
 #include <fmt/format.h>
-#include <openssl/ssl.h>
 
 namespace engine::quic {
 
@@ -29,26 +28,6 @@ std::string String(EncryptionLevel level) {
     case EncryptionLevel::OneRTT: return "1-RTT";
     }
     return "unknown";
-}
-
-std::uint32_t ToTLSEncryptionLevel(EncryptionLevel level) {
-    switch (level) {
-    case EncryptionLevel::Initial: return OSSL_RECORD_PROTECTION_LEVEL_NONE;
-    case EncryptionLevel::ZeroRTT: return OSSL_RECORD_PROTECTION_LEVEL_EARLY;
-    case EncryptionLevel::Handshake: return OSSL_RECORD_PROTECTION_LEVEL_HANDSHAKE;
-    case EncryptionLevel::OneRTT: return OSSL_RECORD_PROTECTION_LEVEL_APPLICATION;
-    }
-    bug("unexpected encryption level: " + String(level));
-}
-
-EncryptionLevel FromTLSEncryptionLevel(std::uint32_t level) {
-    switch (level) {
-    case OSSL_RECORD_PROTECTION_LEVEL_NONE: return EncryptionLevel::Initial;
-    case OSSL_RECORD_PROTECTION_LEVEL_EARLY: return EncryptionLevel::ZeroRTT;
-    case OSSL_RECORD_PROTECTION_LEVEL_HANDSHAKE: return EncryptionLevel::Handshake;
-    case OSSL_RECORD_PROTECTION_LEVEL_APPLICATION: return EncryptionLevel::OneRTT;
-    default: bug(fmt::format("unexpect encryption level: {}", level));
-    }
 }
 
 std::string String(PacketType type) {

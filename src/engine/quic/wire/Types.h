@@ -62,10 +62,6 @@ std::string String(PacketType);
 std::string String(KeyPhaseBit);
 std::string String(ECN);
 
-/// The level as the TLS library counts it, and back.
-std::uint32_t ToTLSEncryptionLevel(EncryptionLevel);
-EncryptionLevel FromTLSEncryptionLevel(std::uint32_t);
-
 /// The generation of the 1-RTT keys, counted from 0.
 struct KeyPhase {
     std::uint64_t generation = 0;

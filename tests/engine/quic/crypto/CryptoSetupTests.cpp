@@ -175,3 +175,13 @@ TEST(CryptoSetupTest, RefusesMessagesAtTheWrongLevel) {
     ASSERT_FALSE(result);
     EXPECT_EQ(result.error().as<TransportError>()->ErrorCode, cryptoError(10));
 }
+
+TEST(TlsEngineTest, LevelsCountDifferentlyThere) {
+    using enum EncryptionLevel;
+    std::uint32_t tlsLevel = 0;
+    for (EncryptionLevel level : {Initial, ZeroRTT, Handshake, OneRTT}) {
+        EXPECT_EQ(ToTLSEncryptionLevel(level), tlsLevel);
+        EXPECT_EQ(FromTLSEncryptionLevel(tlsLevel++), level);
+    }
+    EXPECT_THROW(FromTLSEncryptionLevel(tlsLevel), InternalFault);
+}

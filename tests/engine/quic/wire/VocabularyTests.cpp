@@ -71,16 +71,6 @@ TEST(VarintTest, ReadsFromStreams) {
     EXPECT_TRUE(quicvarint::Read(next).error().is(ErrEOF));
 }
 
-TEST(VocabularyTest, TLSCountsLevelsInAnotherOrder) {
-    using enum EncryptionLevel;
-    std::uint32_t tlsLevel = 0;
-    for (EncryptionLevel level : {Initial, ZeroRTT, Handshake, OneRTT}) {
-        EXPECT_EQ(ToTLSEncryptionLevel(level), tlsLevel);
-        EXPECT_EQ(FromTLSEncryptionLevel(tlsLevel++), level);
-    }
-    EXPECT_THROW(FromTLSEncryptionLevel(tlsLevel), InternalFault);
-}
-
 TEST(VocabularyTest, Texts) {
     EXPECT_EQ(String(Version::V2), "v2");
     EXPECT_EQ(String(Version(0x51303031)), "gQUIC 1");
