@@ -348,7 +348,7 @@ void SentPacketHandler::detectLostPackets(EncryptionLevel level, Time now) {
                 space->lossTime = sent->SendTime + lossDelay;
                 if (logger_.Debug()) {
                     logger_.Debugf("\tsetting loss timer for packet {} ({}) to {} (in {})", number, String(level),
-                                   durationText(lossDelay), durationText(space->lossTime - now));
+                                   timeText(space->lossTime), durationText(space->lossTime - now));
                 }
             }
             continue;

@@ -36,6 +36,14 @@ protected:
         handler.DropPackets(Initial, now);
         handler.DropPackets(Handshake, now);
     }
+    void fillWindow(EncryptionLevel level) {
+        for (auto mode = handler.SendMode(now); mode != SendMode::Ack; mode = handler.SendMode(now)) {
+            if (mode == SendMode::PacingLimited)
+                now = handler.TimeUntilSend();
+            else
+                send(level, 1280);
+        }
+    }
     void fireTimer() {
         now = handler.GetLossDetectionTimeout();
         ASSERT_TRUE(isSet(now));
@@ -162,18 +170,22 @@ TEST_F(SentPackets, RetryStartsAgain) {
 
 TEST_F(SentPackets, StopsAtTheCongestionWindow) {
     finishHandshake();
-    auto mode = handler.SendMode(now);
-    for (; mode != SendMode::Ack; mode = handler.SendMode(now)) {
-        if (mode == SendMode::PacingLimited) {
-            now = handler.TimeUntilSend();
-        } else {
-            send(OneRTT, 1280);
-        }
-    }
+    fillWindow(OneRTT);
     EXPECT_EQ(stats.BytesSent, 32 * 1280U);
     EXPECT_TRUE(ack({{0, 0}}));
     now += 100ms;
     EXPECT_EQ(handler.SendMode(now), SendMode::Any);
+}
+
+TEST_F(SentPackets, RefusedEarlyDataFreesTheWindow) {
+    fillWindow(EncryptionLevel::ZeroRTT);
+    now += 100ms;
+    handler.DropPackets(EncryptionLevel::ZeroRTT, now);
+    EXPECT_EQ(handler.SendMode(now), SendMode::Any);
+    PacketNumber last = send();
+    EXPECT_EQ(ack({{last, last}, {0, 0}}), true);
+    EXPECT_THAT(acked, ElementsAre(last));
+    EXPECT_THAT(lost, IsEmpty());
 }
 
 TEST_F(SentPackets, ProbesOfThePathAndItsSize) {
