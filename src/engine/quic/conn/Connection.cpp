@@ -33,12 +33,10 @@ Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time n
                     tls.serverName, srcConnID.String(), destConnID->String(), String(c.version_));
     auto setup = CryptoSetup::NewCryptoSetupClient({.destConnID = *destConnID,
                                                     .ourParams = c.ownParameters(),
-                                                    .tls = tls,
                                                     .version = c.version_,
-                                                    .sessions = c.config_.Sessions,
                                                     .allow0RTT = allow0RTT,
                                                     .recorder = c.recorder_.get()},
-                                                   c.rttStats_, c.logger_);
+                                                   tls, c.config_.Sessions, c.rttStats_, c.logger_);
     if (!setup) return fail(setup.error());
     c.cryptoSetup_ = std::move(*setup);
     c.unpacker_.emplace(*c.cryptoSetup_, srcConnID.Len());
@@ -148,18 +146,9 @@ void Connection::restoreTransportParameters(TransportParameters parameters) {
 Result<> Connection::handleTransportParameters(TransportParameters parameters) {
     record(trace::ParametersSet{.SentByPeer = true, .Parameters = parameters});
     if (auto valid = checkTransportParameters(parameters); !valid) return valid;
-    if (cryptoSetup_->Used0RTT()) {
-        const TransportParameters& old = *peerParams_;
-        if (parameters.MaxDatagramFrameSize < old.MaxDatagramFrameSize ||
-            parameters.ActiveConnectionIDLimit < old.ActiveConnectionIDLimit ||
-            parameters.InitialMaxData < old.InitialMaxData ||
-            parameters.InitialMaxStreamDataBidiLocal < old.InitialMaxStreamDataBidiLocal ||
-            parameters.InitialMaxStreamDataBidiRemote < old.InitialMaxStreamDataBidiRemote ||
-            parameters.InitialMaxStreamDataUni < old.InitialMaxStreamDataUni ||
-            parameters.MaxBidiStreamNum < old.MaxBidiStreamNum || parameters.MaxUniStreamNum < old.MaxUniStreamNum)
-            return fail(transportError(TransportErrorCode::PROTOCOL_VIOLATION,
-                                       "server sent reduced limits after accepting 0-RTT data"));
-    }
+    if (cryptoSetup_->ConnectionState().Used0RTT && !parameters.KeepsLimitsOf(*peerParams_))
+        return fail(transportError(TransportErrorCode::PROTOCOL_VIOLATION,
+                                   "server sent reduced limits after accepting 0-RTT data"));
     peerParams_ = std::move(parameters);
     return {};
 }
@@ -198,7 +187,8 @@ StreamFlowController Connection::newFlowController(StreamID id) {
 // MARK: for the application
 
 quic::ConnectionState Connection::ConnectionState() const {
-    quic::ConnectionState state{.TLS = TLS(), .Used0RTT = cryptoSetup_->Used0RTT(), .Version = version_};
+    quic::ConnectionState state{
+        .TLS = TLS(), .Used0RTT = cryptoSetup_->ConnectionState().Used0RTT, .Version = version_};
     state.SupportsDatagrams.Local = config_.EnableDatagrams;
     state.SupportsStreamResetPartialDelivery.Local = config_.EnableStreamResetPartialDelivery;
     if (peerParams_) {
@@ -296,6 +286,7 @@ void Connection::CloseWithError(ApplicationErrorCode code, const std::string& re
 }
 
 std::optional<OutgoingDatagram> Connection::finish(Time) {
+    cryptoSetup_->Close();
     if (closeImmediately_)
         logger_.Errorf("Destroying connection{}: {}", isTimeout(*error_) ? "" : " with error", error_->text());
     else

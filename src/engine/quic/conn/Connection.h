@@ -103,7 +103,7 @@ public:
     /// Err0RTTRejected.
     bool EarlyDataReady() const { return earlyDataReady_; }
     /// Complete with the handshake.
-    const platform::http::TlsState& TLS() const override { return cryptoSetup_->TlsState(); }
+    const platform::http::TlsState& TLS() const override { return cryptoSetup_->ConnectionState().TLS; }
     quic::Version Version() const { return version_; }
     /// Does this token prove that the server has forgotten the connection?
     bool IsActiveResetToken(ByteView token) const { return connIDManager_.IsActiveResetToken(token); }

@@ -368,7 +368,7 @@ Result<> Connection::handleAckFrame(const AckFrame& frame, EncryptionLevel level
 Result<> Connection::handleCryptoFrame(const CryptoFrame& frame, EncryptionLevel level, Time now) {
     if (auto taken = cryptoStreams_.HandleCryptoFrame(frame, level); !taken) return taken;
     for (Bytes data = cryptoStreams_.GetCryptoData(level); !data.empty(); data = cryptoStreams_.GetCryptoData(level))
-        if (auto handled = cryptoSetup_->HandleMessage(data, level); !handled) return handled;
+        if (auto handled = cryptoSetup_->HandleMessage(data, level, now); !handled) return handled;
     return handleHandshakeEvents(now);
 }
 
@@ -379,22 +379,20 @@ Result<> Connection::handleHandshakeEvents(Time now) {
         Event event = cryptoSetup_->NextEvent();
         Result<> handled;
         switch (event.Kind) {
-        case EventKind::NoEvent: return {};
-        case EventKind::WriteInitialData: handled = cryptoStreams_.initialStream.Write(event.Data); break;
-        case EventKind::WriteHandshakeData: handled = cryptoStreams_.handshakeStream.Write(event.Data); break;
-        case EventKind::ReceivedReadKeys:
+        case EventNoEvent: return {};
+        case EventWriteInitialData: handled = cryptoStreams_.initialStream.Write(event.Data); break;
+        case EventWriteHandshakeData: handled = cryptoStreams_.handshakeStream.Write(event.Data); break;
+        case EventReceivedReadKeys:
             std::move(undecryptablePackets_.begin(), undecryptablePackets_.end(),
                       std::back_inserter(undecryptablePacketsToProcess_));
             undecryptablePackets_.clear();
             break;
-        case EventKind::ReceivedTransportParameters:
+        case EventReceivedTransportParameters:
             handled = handleTransportParameters(std::move(*event.TransportParameters));
             break;
-        case EventKind::RestoredTransportParameters:
-            restoreTransportParameters(std::move(*event.TransportParameters));
-            break;
-        case EventKind::HandshakeComplete: handshakeComplete_ = true; break;
-        case EventKind::Discard0RTTKeys: handled = dropEncryptionLevel(EncryptionLevel::ZeroRTT, now); break;
+        case EventRestoredTransportParameters: restoreTransportParameters(std::move(*event.TransportParameters)); break;
+        case EventHandshakeComplete: handshakeComplete_ = true; break;
+        case EventDiscard0RTTKeys: handled = dropEncryptionLevel(EncryptionLevel::ZeroRTT, now); break;
         }
         if (!handled) return handled;
     }

@@ -7,7 +7,7 @@ namespace {
 constexpr ByteCount minCoalescedPacketSize = 128;     // less room is not worth another packet
 constexpr ByteCount minRetransmissionRoom = 128;      // nor a lost frame
 constexpr int maxNonAckElicitingAcks = 19;            // then the peer has to acknowledge one
-constexpr ByteCount overhead = aeadOverhead;
+constexpr ByteCount overhead = Sealer::Overhead();
 
 void add(PacketContents& contents, SentFrame frame) {
     contents.length += Length(frame.frame);

@@ -63,9 +63,9 @@ Result<UnpackedPacket> PacketUnpacker::UnpackLongHeader(const Header& header, Mu
 }
 
 Result<UnpackedPacket> PacketUnpacker::UnpackShortHeader(Time rcvTime, MutableBytes packet) {
-    auto found = cryptoSetup_.Get1RTTOpener();
+    auto found = cryptoSetup_.Get1RTTOpener(rcvTime);
     if (!found) return fail(found.error());
-    UpdatableAEAD& opener = **found;
+    ShortHeaderOpener& opener = **found;
 
     auto header = removeHeaderProtection(opener, packet, 1 + static_cast<std::size_t>(shortHeaderConnIDLen_),
                                          [&] { return ParseShortHeader(packet, shortHeaderConnIDLen_); });

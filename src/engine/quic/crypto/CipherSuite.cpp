@@ -57,6 +57,11 @@ SecretBytes hkdfExtract(ByteView salt, ByteView secret) {
                 {input(OSSL_KDF_PARAM_KEY, secret), input(OSSL_KDF_PARAM_SALT, salt)}, 32);
 }
 
+SecretBytes hkdfExpand(const CipherSuite& suite, ByteView secret, ByteView info, std::size_t length) {
+    return hkdf(EVP_MD_get0_name(suite.Hash()), EVP_KDF_HKDF_MODE_EXPAND_ONLY,
+                {input(OSSL_KDF_PARAM_KEY, secret), input(OSSL_KDF_PARAM_INFO, info)}, length);
+}
+
 SecretBytes hkdfExpandLabel(const CipherSuite& suite, ByteView secret, std::string_view label, std::size_t length) {
     const std::string fullLabel = "tls13 " + std::string(label);
     Bytes info;
@@ -64,8 +69,7 @@ SecretBytes hkdfExpandLabel(const CipherSuite& suite, ByteView secret, std::stri
     appendBigEndian(info, fullLabel.size(), 1);
     append(info, platform::bytesOf(fullLabel));
     info.push_back(0); // the context's length
-    return hkdf(EVP_MD_get0_name(suite.Hash()), EVP_KDF_HKDF_MODE_EXPAND_ONLY,
-                {input(OSSL_KDF_PARAM_KEY, secret), input(OSSL_KDF_PARAM_INFO, info)}, length);
+    return hkdfExpand(suite, secret, info, length);
 }
 
 SecretBytes packetKey(const CipherSuite& suite, ByteView secret, Version version) {

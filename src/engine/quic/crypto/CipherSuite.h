@@ -31,6 +31,7 @@ const CipherSuite& getCipherSuite(std::uint16_t id);
 
 /// HKDF with SHA-256.
 SecretBytes hkdfExtract(ByteView salt, ByteView secret);
+SecretBytes hkdfExpand(const CipherSuite&, ByteView secret, ByteView info, std::size_t length);
 /// TLS 1.3's HKDF-Expand-Label with an empty context.
 SecretBytes hkdfExpandLabel(const CipherSuite&, ByteView secret, std::string_view label, std::size_t length);
 

@@ -35,25 +35,16 @@ CipherContext newContext(const EVP_CIPHER* cipher, ByteView key) {
     return context;
 }
 
-/// Encrypts `message` in place.
-bool seal(EVP_CIPHER_CTX* context, ByteView nonce, ByteView associatedData, MutableBytes message, std::uint8_t* tag) {
-    int written = 0;
-    return EVP_CipherInit_ex2(context, nullptr, nullptr, nonce.data(), 1, nullptr) == 1 &&
-           EVP_CipherUpdate(context, nullptr, &written, associatedData.data(), int(associatedData.size())) == 1 &&
-           EVP_CipherUpdate(context, message.data(), &written, message.data(), int(message.size())) == 1 &&
-           EVP_CipherFinal_ex(context, message.data() + message.size(), &written) == 1 &&
-           EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_GET_TAG, aeadOverhead, tag) == 1;
-}
-
 } // namespace
 
 void CipherContextDeleter::operator()(evp_cipher_ctx_st* context) const { EVP_CIPHER_CTX_free(context); }
 
-XorNonceAEAD::XorNonceAEAD(const CipherSuite& suite, ByteView trafficSecret, Version version)
-    : context_(newContext(suite.AEAD(), packetKey(suite, trafficSecret, version))) {
-    const SecretBytes iv = packetIV(suite, trafficSecret, version);
+XorNonceAEAD::XorNonceAEAD(const evp_cipher_st* cipher, ByteView key, ByteView iv) : context_(newContext(cipher, key)) {
+    if (iv.size() != nonceMask_.size()) bug("tls: internal error: wrong nonce length");
     std::copy(iv.begin(), iv.end(), nonceMask_.begin());
 }
+XorNonceAEAD::XorNonceAEAD(const CipherSuite& suite, ByteView trafficSecret, Version version)
+    : XorNonceAEAD(suite.AEAD(), packetKey(suite, trafficSecret, version), packetIV(suite, trafficSecret, version)) {}
 
 std::array<std::uint8_t, 12> XorNonceAEAD::nonceFor(PacketNumber number) const {
     auto nonce = nonceMask_;
@@ -63,7 +54,13 @@ std::array<std::uint8_t, 12> XorNonceAEAD::nonceFor(PacketNumber number) const {
 
 void XorNonceAEAD::Seal(MutableBytes payload, PacketNumber number, ByteView associatedData) {
     const MutableBytes message = payload.first(payload.size() - aeadOverhead);
-    if (!seal(context_.get(), nonceFor(number), associatedData, message, message.data() + message.size()))
+    EVP_CIPHER_CTX* context = context_.get();
+    int written = 0;
+    if (EVP_CipherInit_ex2(context, nullptr, nullptr, nonceFor(number).data(), 1, nullptr) != 1 ||
+        EVP_CipherUpdate(context, nullptr, &written, associatedData.data(), int(associatedData.size())) != 1 ||
+        EVP_CipherUpdate(context, message.data(), &written, message.data(), int(message.size())) != 1 ||
+        EVP_CipherFinal_ex(context, message.data() + message.size(), &written) != 1 ||
+        EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_GET_TAG, aeadOverhead, message.data() + message.size()) != 1)
         bug("a packet could not be sealed");
 }
 
@@ -130,10 +127,9 @@ std::array<std::uint8_t, 16> GetRetryIntegrityTag(ByteView retry, const Connecti
     pseudoPacket.push_back(static_cast<std::uint8_t>(originalDestConnID.Len()));
     append(pseudoPacket, originalDestConnID.Bytes());
     append(pseudoPacket, retry);
-    std::array<std::uint8_t, 16> tag;
-    CipherContext context = newContext(EVP_aes_128_gcm(), secretsOf(version).retryKey);
-    if (!seal(context.get(), secretsOf(version).retryNonce, pseudoPacket, MutableBytes(tag).first(0), tag.data()))
-        bug("no Retry integrity tag");
+    std::array<std::uint8_t, 16> tag; // of an empty payload
+    const VersionSecrets& secrets = secretsOf(version);
+    XorNonceAEAD(EVP_aes_128_gcm(), secrets.retryKey, secrets.retryNonce).Seal(tag, 0, pseudoPacket);
     return tag;
 }
 

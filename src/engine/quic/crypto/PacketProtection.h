@@ -17,7 +17,6 @@ inline const platform::Error ErrKeysDropped{"CryptoSetup: keys were already drop
 
 using MutableBytes = std::span<std::uint8_t>;
 
-/// Bytes that sealing adds to a payload.
 inline constexpr std::size_t aeadOverhead = 16;
 
 struct CipherContextDeleter {
@@ -25,9 +24,11 @@ struct CipherContextDeleter {
 };
 using CipherContext = std::unique_ptr<evp_cipher_ctx_st, CipherContextDeleter>;
 
-/// The packet keys of one secret. The packet number makes the nonce.
+/// An AEAD whose nonce is the initialisation vector with the packet number in it.
 class XorNonceAEAD {
 public:
+    XorNonceAEAD(const evp_cipher_st* cipher, ByteView key, ByteView iv);
+    /// With the packet keys of a secret.
     XorNonceAEAD(const CipherSuite&, ByteView trafficSecret, Version);
 
     /// Encrypts in place; the last `aeadOverhead` bytes of `payload` are room for the tag.
@@ -60,6 +61,8 @@ private:
 class Sealer {
 public:
     virtual ~Sealer() = default;
+    /// Bytes that sealing adds to a payload.
+    static constexpr std::size_t Overhead() { return aeadOverhead; }
     virtual void Seal(MutableBytes payload, PacketNumber, ByteView associatedData) = 0;
     virtual void EncryptHeader(ByteView sample, std::uint8_t& firstByte, MutableBytes packetNumber) = 0;
 };
@@ -102,6 +105,25 @@ private:
     XorNonceAEAD aead_;
     HeaderProtector headerProtector_;
     PacketNumber highestRcvdPN_ = 0;
+};
+
+/// Of 1-RTT packets.
+class ShortHeaderSealer : public Sealer {
+public:
+    /// The bit for the next packet. To be asked once per packet, before it is sealed: this is when our side decides to
+    /// renew the keys.
+    virtual KeyPhaseBit KeyPhase() = 0;
+};
+
+class ShortHeaderOpener {
+public:
+    virtual ~ShortHeaderOpener() = default;
+    virtual void DecryptHeader(ByteView sample, std::uint8_t& firstByte, MutableBytes packetNumber) = 0;
+    virtual PacketNumber DecodePacketNumber(PacketNumber shortened, PacketNumberLen length) const = 0;
+    /// In place. ErrDecryptionFailed and ErrKeysDropped concern this packet only, a transport error ends the
+    /// connection.
+    virtual Result<ByteView> Open(MutableBytes payload, Time rcvTime, PacketNumber, KeyPhaseBit,
+                                  ByteView associatedData) = 0;
 };
 
 /// Both directions of one level.

@@ -99,6 +99,15 @@ Result<SslPointer> newClientSsl(const platform::http::TlsSettings& settings, Byt
     return ssl;
 }
 
+Result<SslPointer> newServerSsl(SSL_CTX& context) {
+    ERR_clear_error();
+    SslPointer ssl(SSL_new(&context));
+    if (!ssl || SSL_set_num_tickets(ssl.get(), 0) != 1) // only those that are asked for
+        return fail("TLS settings: " + libraryError());
+    SSL_set_accept_state(ssl.get());
+    return ssl;
+}
+
 /// What the library calls. No exception may pass through it, and a failing callback would make it send an alert
 /// of its own choice: so errors are kept until the library returns.
 struct TlsEngine::Callbacks {
@@ -132,6 +141,7 @@ struct TlsEngine::Callbacks {
     static int secret(SSL* ssl, std::uint32_t tlsLevel, int isWrite, const unsigned char* bytes, std::size_t size,
                       void* argument) {
         TlsEngine& engine = self(argument);
+        if (SSL_is_server(ssl) && SSL_session_reused(ssl)) engine.welcomesEarlyData();
         engine.attempt([&]() -> Result<> {
             const EncryptionLevel level = FromTLSEncryptionLevel(tlsLevel);
             const CipherSuite* suite = findCipherSuite(SSL_CIPHER_get_protocol_id(SSL_get_current_cipher(ssl)));
@@ -165,6 +175,8 @@ struct TlsEngine::Callbacks {
         });
         return 0;
     }
+
+    static int allowEarlyData(SSL*, void* argument) { return self(argument).welcomesEarlyData(); }
 
     static int alert(SSL*, unsigned char number, void* argument) {
         TlsEngine& engine = self(argument);
@@ -202,6 +214,26 @@ TlsEngine::TlsEngine(SslPointer ssl, Bytes transportParameters, Handler& handler
     SSL_CTX_sess_set_new_cb(context, Callbacks::session);
 }
 
+void TlsEngine::EnableEarlyData() {
+    SSL_set_quic_tls_early_data_enabled(ssl_.get(), 1);
+    if (!SSL_is_server(ssl_.get())) return;
+    SSL_set_max_early_data(ssl_.get(), 0xffffffff); // QUIC has limits of its own
+    SSL_set_allow_early_data_cb(ssl_.get(), Callbacks::allowEarlyData, this);
+}
+
+/// Asks once, with or without early data.
+bool TlsEngine::welcomesEarlyData() {
+    if (welcomesEarlyData_) return *welcomesEarlyData_;
+    void* data = nullptr;
+    std::size_t size = 0;
+    SSL_SESSION_get0_ticket_appdata(SSL_get_session(ssl_.get()), &data, &size);
+    attempt([&]() -> Result<> {
+        welcomesEarlyData_ = handler_.clientReturns({static_cast<const std::uint8_t*>(data), size});
+        return {};
+    });
+    return welcomesEarlyData_.value_or(false);
+}
+
 void TlsEngine::attempt(const std::function<Result<>()>& step) {
     if (error_) return;
     try {
@@ -221,11 +253,21 @@ Result<> TlsEngine::HandleMessage(ByteView message, EncryptionLevel level) {
     return advance();
 }
 
+Result<> TlsEngine::SendSessionTicket(ByteView ticketData) {
+    SSL* ssl = ssl_.get();
+    if (SSL_get_options(ssl) & SSL_OP_NO_TICKET) return {};
+    const bool sent =
+        SSL_SESSION_set1_ticket_appdata(SSL_get_session(ssl), ticketData.data(), ticketData.size()) == 1 &&
+        SSL_new_session_ticket(ssl) == 1 && SSL_do_handshake(ssl) == 1;
+    return sent && !error_ ? Result<>() : failure();
+}
+
 Result<> TlsEngine::advance() {
     const int result = done_ ? SSL_read(ssl_.get(), nullptr, 0) : SSL_do_handshake(ssl_.get());
     const int reason = SSL_get_error(ssl_.get(), result);
     if (error_ || (result <= 0 && reason != SSL_ERROR_WANT_READ)) return failure();
-    if (done_ || result <= 0) return {};
+    // A server that may take early data also stops on its way, to let it be read.
+    if (done_ || result <= 0 || !SSL_is_init_finished(ssl_.get())) return {};
     done_ = true;
     return finish();
 }

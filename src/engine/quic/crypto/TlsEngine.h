@@ -1,6 +1,6 @@
 #pragma once
 // OpenSSL's TLS 1.3 handshake without TLS's records: QUIC carries the messages and takes the secrets. Used
-// under the connection's lock. CryptoSetup drives the client's end; tests also make a server's.
+// under the connection's lock, by CryptoSetup.
 
 #include "engine/quic/crypto/CipherSuite.h"
 #include "platform/http/Tls.h"
@@ -16,13 +16,21 @@ std::uint32_t ToTLSEncryptionLevel(EncryptionLevel);
 EncryptionLevel FromTLSEncryptionLevel(std::uint32_t);
 
 struct SslDeleter {
-    void operator()(SSL* ssl) const { SSL_free(ssl); }
+    void operator()(SSL* ssl) const {
+        // Without TLS's goodbye, which QUIC does not have, a server would not know the client again.
+        SSL_set_shutdown(ssl, SSL_SENT_SHUTDOWN);
+        SSL_free(ssl);
+    }
 };
 using SslPointer = std::unique_ptr<SSL, SslDeleter>;
 
 /// The client's end of a connection: TLS 1.3 only, with the server's certificates checked. `session`, if there is one,
 /// is what an earlier engine's handler was given.
 Result<SslPointer> newClientSsl(const platform::http::TlsSettings&, ByteView session = {});
+
+/// The server's end. `context` holds what its connections share: certificates, protocols, and what is needed to know a
+/// client again.
+Result<SslPointer> newServerSsl(SSL_CTX& context);
 
 class TlsEngine {
 public:
@@ -36,8 +44,11 @@ public:
         virtual Result<> writeMessage(ByteView) = 0;
         virtual Result<> peerTransportParameters(ByteView) = 0;
         virtual Result<> handshakeDone() = 0;
-        /// The server lets a client come back to this session.
-        virtual Result<> newSession(ByteView /*session*/, bool /*allowsEarlyData*/) { return {}; }
+        /// For a client: the server lets it come back to this session.
+        virtual Result<> newSession(ByteView session, bool allowsEarlyData) = 0;
+        /// For a server: a client comes back; `ticketData` is what SendSessionTicket was given. Is its early data
+        /// welcome?
+        virtual bool clientReturns(ByteView ticketData) = 0;
     };
 
     /// `handler` must outlive the engine.
@@ -45,15 +56,22 @@ public:
     TlsEngine(const TlsEngine&) = delete;
     TlsEngine& operator=(const TlsEngine&) = delete;
 
-    /// Before Start. A client's session must allow it; whether the server takes the data shows later.
-    void EnableEarlyData() { SSL_set_quic_tls_early_data_enabled(ssl_.get(), 1); }
+    /// Before Start. A client's session must allow it.
+    void EnableEarlyData();
+    /// Known to the client with the server's transport parameters.
     bool EarlyDataAccepted() const { return SSL_get_early_data_status(ssl_.get()) == SSL_EARLY_DATA_ACCEPTED; }
 
     Result<> Start();
     /// `message` is the next piece of the peer's messages at `level`; it may be cut anywhere. Every failure, here
     /// and in Start, is a transport error.
     Result<> HandleMessage(ByteView message, EncryptionLevel level);
+    /// For a server whose handshake is done: writes a message that lets the client come back, unless the context has
+    /// tickets switched off.
+    Result<> SendSessionTicket(ByteView ticketData);
+    /// Gives up everything but State(). Nothing else may be called afterwards.
+    void Close() { ssl_.reset(); }
 
+    bool HandshakeDone() const { return done_; }
     /// Complete once the handshake is done.
     const platform::http::TlsState& State() const { return state_; }
 
@@ -62,6 +80,7 @@ private:
     Result<> advance();
     Result<> finish();
     Result<> failure();
+    bool welcomesEarlyData();
     void attempt(const std::function<Result<>()>& step);
 
     // What the library reads and writes during its destruction too, so `ssl_` comes last.
@@ -72,6 +91,7 @@ private:
     EncryptionLevel readLevel_ = EncryptionLevel::Initial;
     std::optional<std::uint8_t> alert_;
     std::optional<platform::Error> error_; // ours: the library only knows that a callback failed
+    std::optional<bool> welcomesEarlyData_; // of a client that has come back
     bool gotTransportParameters_ = false;
     bool done_ = false;
     platform::http::TlsState state_;

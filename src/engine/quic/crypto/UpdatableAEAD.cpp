@@ -31,15 +31,22 @@ void UpdatableAEAD::roll(Direction& direction) {
 }
 
 void UpdatableAEAD::rollKeys(bool byPeer) {
-    if (prevRcvAEAD_)
+    if (prevRcvAEAD_) {
         logger_.Debugf("Dropping key phase {} ahead of scheduled time. Drop time was: {}", keyPhase_.generation - 1,
                        coding::durationText(prevRcvAEADExpiry_.time_since_epoch()));
-    prevRcvAEADExpiry_ = noTime;
+        dropPreviousKey();
+    }
     ++keyPhase_.generation;
     if (recorder_) recorder_->RecordEvent(trace::KeyUpdated{EncryptionLevel::OneRTT, byPeer, keyPhase_.generation});
     prevRcvAEAD_ = std::move(receive_.current);
     roll(receive_);
     roll(send_);
+}
+
+void UpdatableAEAD::dropPreviousKey() {
+    if (recorder_) recorder_->RecordEvent(trace::KeyDiscarded{EncryptionLevel::OneRTT, keyPhase_.generation - 1});
+    prevRcvAEAD_.reset();
+    prevRcvAEADExpiry_ = noTime;
 }
 
 void UpdatableAEAD::startKeyDropTimer(Time now) {
@@ -58,9 +65,11 @@ bool UpdatableAEAD::updateAllowed() const {
 
 bool UpdatableAEAD::shouldInitiateKeyUpdate() const {
     if (!updateAllowed()) return false;
-    const std::uint64_t interval = keyPhase_.generation == 0 ? firstKeyUpdateInterval : keyUpdateInterval;
+    if (keyPhase_.generation == 0 &&
+        std::max(receive_.numWithCurrentKey, send_.numWithCurrentKey) >= firstKeyUpdateInterval)
+        return true;
     for (auto [verb, count] : {std::pair{"Received", receive_.numWithCurrentKey}, {"Sent", send_.numWithCurrentKey}}) {
-        if (count < interval) continue;
+        if (count < keyUpdateInterval) continue;
         logger_.Debugf("{} {} packets with current key phase. Initiating key update to the next key phase: {}", verb,
                        count, keyPhase_.generation + 1);
         return true;
@@ -102,9 +111,7 @@ Result<ByteView> UpdatableAEAD::open(MutableBytes payload, Time rcvTime, PacketN
                                      ByteView associatedData) {
     if (prevRcvAEAD_ && isSet(prevRcvAEADExpiry_) && rcvTime > prevRcvAEADExpiry_) {
         logger_.Debugf("Dropping key phase {}", keyPhase_.generation - 1);
-        if (recorder_) recorder_->RecordEvent(trace::KeyDiscarded{EncryptionLevel::OneRTT, keyPhase_.generation - 1});
-        prevRcvAEAD_.reset();
-        prevRcvAEADExpiry_ = noTime;
+        dropPreviousKey();
     }
     auto openWith = [&](std::optional<XorNonceAEAD>& keys) -> Result<ByteView> {
         if (auto plaintext = keys->Open(payload, number, associatedData)) return *plaintext;

@@ -10,7 +10,7 @@
 
 namespace engine::quic {
 
-class UpdatableAEAD final : public Sealer {
+class UpdatableAEAD final : public ShortHeaderSealer, public ShortHeaderOpener {
 public:
     /// `rttStats` and `recorder` must outlive this.
     UpdatableAEAD(const RTTStats& rttStats, Logger logger, Version version, Recorder* recorder = nullptr)
@@ -19,19 +19,16 @@ public:
     void SetReadKey(const CipherSuite&, ByteView trafficSecret);
     void SetWriteKey(const CipherSuite&, ByteView trafficSecret);
 
-    /// The bit for the next packet. To be asked once per packet, before it is sealed: this is when we decide to
-    /// renew the keys.
-    KeyPhaseBit KeyPhase();
+    KeyPhaseBit KeyPhase() override;
     void Seal(MutableBytes payload, PacketNumber, ByteView associatedData) override;
     void EncryptHeader(ByteView sample, std::uint8_t& firstByte, MutableBytes packetNumber) override;
 
-    void DecryptHeader(ByteView sample, std::uint8_t& firstByte, MutableBytes packetNumber);
-    PacketNumber DecodePacketNumber(PacketNumber shortened, PacketNumberLen length) const {
+    void DecryptHeader(ByteView sample, std::uint8_t& firstByte, MutableBytes packetNumber) override;
+    PacketNumber DecodePacketNumber(PacketNumber shortened, PacketNumberLen length) const override {
         return decodePacketNumber(length, highestRcvdPN_, shortened);
     }
-    /// In place. ErrDecryptionFailed and ErrKeysDropped concern this packet only, a transport error ends the
-    /// connection.
-    Result<ByteView> Open(MutableBytes payload, Time rcvTime, PacketNumber, KeyPhaseBit, ByteView associatedData);
+    Result<ByteView> Open(MutableBytes payload, Time rcvTime, PacketNumber, KeyPhaseBit,
+                          ByteView associatedData) override;
 
     /// Allows our side to renew the keys.
     void SetHandshakeConfirmed() { handshakeConfirmed_ = true; }
@@ -56,6 +53,7 @@ private:
     void rollKeys(bool byPeer);
     bool shouldInitiateKeyUpdate() const;
     bool updateAllowed() const;
+    void dropPreviousKey();
     void startKeyDropTimer(Time now);
     Result<ByteView> open(MutableBytes payload, Time rcvTime, PacketNumber, KeyPhaseBit, ByteView associatedData);
 

@@ -310,6 +310,15 @@ Result<TransportParameters> TransportParameters::UnmarshalFromSessionTicket(Byte
     return readOrRefuse(reader.rest(), Perspective::Server, true);
 }
 
+bool TransportParameters::KeepsLimitsOf(const TransportParameters& earlier) const {
+    return MaxDatagramFrameSize >= earlier.MaxDatagramFrameSize &&
+           ActiveConnectionIDLimit >= earlier.ActiveConnectionIDLimit && InitialMaxData >= earlier.InitialMaxData &&
+           InitialMaxStreamDataBidiLocal >= earlier.InitialMaxStreamDataBidiLocal &&
+           InitialMaxStreamDataBidiRemote >= earlier.InitialMaxStreamDataBidiRemote &&
+           InitialMaxStreamDataUni >= earlier.InitialMaxStreamDataUni && MaxBidiStreamNum >= earlier.MaxBidiStreamNum &&
+           MaxUniStreamNum >= earlier.MaxUniStreamNum;
+}
+
 std::string TransportParameters::String() const {
     std::string text =
         fmt::format("&wire.TransportParameters{{OriginalDestinationConnectionID: {}, InitialSourceConnectionID: {}, ",

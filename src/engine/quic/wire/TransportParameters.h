@@ -50,6 +50,9 @@ struct TransportParameters {
     /// Checks and reads what `sender` sent. Every failure is a TRANSPORT_PARAMETER_ERROR.
     static Result<TransportParameters> Unmarshal(ByteView data, Perspective sender);
 
+    /// Is no limit for our data lower than in `earlier`, to which early data was sent?
+    bool KeepsLimitsOf(const TransportParameters& earlier) const;
+
     /// The limits alone, to be kept with a TLS session.
     Bytes MarshalForSessionTicket() const;
     static Result<TransportParameters> UnmarshalFromSessionTicket(ByteView data);

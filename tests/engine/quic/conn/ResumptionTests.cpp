@@ -22,16 +22,16 @@ protected:
     void firstConnection() {
         Link first;
         first.config.Sessions = cache;
-        first.server.tls.earlyData = true;
+        first.server.tls = link.server.tls;
+        first.server.allow0RTT = true;
         first.connect();
-        first.toClient(first.server.answers()); // the tickets
+        first.toClient(first.server.answers()); // the ticket
         ASSERT_EQ(cache->sessions.count(testHostname), 1u) << first.error();
         EXPECT_FALSE(first.client->ConnectionState().Used0RTT);
     }
     void dialAgain() {
         link.config.Sessions = cache;
         link.allow0RTT = true;
-        link.server.tls.earlyData = true;
         link.dial();
         ASSERT_TRUE(link.client->EarlyDataReady());
         stream = *link.client->Streams().OpenStream(StreamType::Bidi);
@@ -47,7 +47,7 @@ protected:
 
 TEST_F(ResumptionTest, EarlyDataLeavesWithTheClientHello) {
     firstConnection();
-    link.server.acceptsEarlyData = true;
+    link.server.allow0RTT = true;
     dialAgain();
     std::vector<std::string> sent;
     for (const auto& packet : link.exchange()) sent.push_back(describe(packet));
@@ -70,8 +70,14 @@ TEST_F(ResumptionTest, RefusedEarlyDataEndsItsStreams) {
 
 TEST_F(ResumptionTest, TheServerMustKeepItsOldLimits) {
     firstConnection();
-    link.server.acceptsEarlyData = true;
-    link.server.adjustParameters = [](TransportParameters& p) { p.InitialMaxData = 10; };
+    // It has forgotten that they were higher.
+    constexpr std::size_t headLength = 9; // a mark and a revision
+    Bytes& remembered = cache->sessions[testHostname].data;
+    auto limits = *TransportParameters::UnmarshalFromSessionTicket(ByteView(remembered).subspan(headLength));
+    limits.InitialMaxData *= 2;
+    remembered.resize(headLength);
+    append(remembered, limits.MarshalForSessionTicket());
+    link.server.allow0RTT = true;
     dialAgain();
     link.exchange();
     link.toClient(link.server.answers());

@@ -5,173 +5,157 @@
 #include <gmock/gmock.h>
 
 using namespace engine::quic;
+using namespace std::chrono_literals;
 
 namespace {
 
-/// A server without packets: its messages and secrets, in order.
-class Server : TlsEngine::Handler {
-public:
-    explicit Server(const ServerSslOptions& options = {}, Bytes transportParameters = parameters())
-        : tls(newServerSsl(options), std::move(transportParameters), *this) {}
+constexpr Time now(1h);
 
-    static Bytes parameters() { return *TransportParameters{}.Marshal(Perspective::Server); }
+struct End {
+    std::unique_ptr<CryptoSetup> setup;
+    std::vector<EventKind> events;
+    std::optional<TransportParameters> peer;
 
-    struct Message {
-        EncryptionLevel level;
-        Bytes bytes;
-    };
-    std::vector<Message> messages;
-    std::map<EncryptionLevel, Bytes> readSecrets, writeSecrets;
-    const CipherSuite* suite = nullptr;
-    std::optional<TransportParameters> clientParameters;
-    TlsEngine tls;
-
-private:
-    Result<> readSecret(EncryptionLevel level, const CipherSuite& used, ByteView secret) override {
-        suite = &used;
-        readSecrets[level].assign(secret.begin(), secret.end());
-        return {};
+    /// Takes the events and returns the messages in them, with their levels.
+    std::vector<std::pair<EncryptionLevel, Bytes>> messages() {
+        std::vector<std::pair<EncryptionLevel, Bytes>> found;
+        for (Event event = setup->NextEvent(); event.Kind != EventNoEvent; event = setup->NextEvent()) {
+            events.push_back(event.Kind);
+            if (event.Kind == EventReceivedTransportParameters) peer = event.TransportParameters;
+            if (event.Kind == EventWriteInitialData) found.emplace_back(EncryptionLevel::Initial, event.Data);
+            if (event.Kind == EventWriteHandshakeData) found.emplace_back(EncryptionLevel::Handshake, event.Data);
+        }
+        return found;
     }
-    Result<> writeSecret(EncryptionLevel level, const CipherSuite&, ByteView secret) override {
-        writeSecrets[level].assign(secret.begin(), secret.end());
-        writeLevel = level;
-        return {};
-    }
-    Result<> writeMessage(ByteView bytes) override {
-        messages.push_back({writeLevel, Bytes(bytes.begin(), bytes.end())});
-        return {};
-    }
-    Result<> peerTransportParameters(ByteView bytes) override {
-        clientParameters = *TransportParameters::Unmarshal(bytes, Perspective::Client);
-        return {};
-    }
-    Result<> handshakeDone() override { return {}; }
-
-    EncryptionLevel writeLevel = EncryptionLevel::Initial;
 };
 
+/// Both ends of a connection, without packets.
 struct Handshake {
+    platform::http::TlsSettings clientTls = clientTlsSettings();
+    std::shared_ptr<SSL_CTX> serverTls = newServerContext(TLS_server_method());
+    std::shared_ptr<SessionCache> sessions;
+    TransportParameters clientParams{.MaxBidiStreamNum = 7}, serverParams{.InitialMaxData = 1000};
+    bool allow0RTT = false, serverAllows0RTT = false;
     RTTStats rtt;
-    std::unique_ptr<CryptoSetup> client;
-    std::vector<EventKind> events;
+    End client, server;
 
-    explicit Handshake(platform::http::TlsSettings tls = clientTlsSettings()) {
-        client = *CryptoSetup::NewCryptoSetupClient({.destConnID = ConnectionID(Bytes{1, 2, 3, 4, 5, 6, 7, 8}),
-                                                     .ourParams = {.MaxBidiStreamNum = 7},
-                                                     .tls = tls},
-                                                    rtt, Logger());
+    void create() {
+        const ConnectionID id(Bytes{1, 2, 3, 4, 5, 6, 7, 8});
+        client.setup = *CryptoSetup::NewCryptoSetupClient(
+            {.destConnID = id, .ourParams = clientParams, .allow0RTT = allow0RTT}, clientTls, sessions, rtt, Logger());
+        server.setup = *CryptoSetup::NewCryptoSetupServer(
+            {.destConnID = id, .ourParams = serverParams, .allow0RTT = serverAllows0RTT}, *serverTls, rtt, Logger());
     }
 
-    /// Hands the client's messages to the server and the server's, in pieces, to the client, until one of them
-    /// fails or has nothing more to say.
-    Result<> run(Server& server, std::size_t pieceSize = 1'000'000) {
-        if (auto started = client->StartHandshake(); !started) return started;
+    /// Carries messages, in pieces, until one side fails or both have nothing more to say.
+    Result<> run(std::size_t pieceSize = 1'000'000) {
+        if (!client.setup) create();
+        for (End* end : {&client, &server})
+            if (auto started = end->setup->StartHandshake(); !started) return started;
         for (bool more = true; more;) {
             more = false;
-            for (Event event = client->NextEvent(); event.Kind != EventKind::NoEvent; event = client->NextEvent()) {
-                events.push_back(event.Kind);
-                auto level =
-                    event.Kind == EventKind::WriteInitialData ? EncryptionLevel::Initial : EncryptionLevel::Handshake;
-                if (!event.Data.empty())
-                    if (auto taken = server.tls.HandleMessage(event.Data, level); !taken) return taken;
-            }
-            for (auto& [level, bytes] : std::exchange(server.messages, {})) {
-                more = true;
-                for (std::size_t at = 0; at < bytes.size(); at += pieceSize) {
-                    ByteView piece = ByteView(bytes).subspan(at, std::min(pieceSize, bytes.size() - at));
-                    if (auto taken = client->HandleMessage(piece, level); !taken) return taken;
+            for (auto [from, to] : {std::pair{&client, &server}, {&server, &client}})
+                for (const auto& [level, data] : from->messages()) {
+                    more = true;
+                    for (std::size_t at = 0; at < data.size(); at += pieceSize) {
+                        const ByteView piece = ByteView(data).subspan(at, std::min(pieceSize, data.size() - at));
+                        if (auto taken = to->setup->HandleMessage(piece, level, now); !taken) return taken;
+                    }
                 }
-            }
         }
         return {};
     }
 };
 
-/// Does the other side's opener take what `sealer` seals?
-template <class Opener>
-bool opens(Sealer& sealer, Opener open) {
+bool opens(LongHeaderSealer* sealer, LongHeaderOpener* opener) {
     Bytes packet(1 + aeadOverhead, 7);
-    sealer.Seal(packet, 1, {});
-    return open(packet);
+    sealer->Seal(packet, 1, {});
+    return bool(opener->Open(packet, 1, {}));
 }
+bool opens(ShortHeaderSealer* sealer, ShortHeaderOpener* opener) {
+    Bytes packet(1 + aeadOverhead, 7);
+    sealer->Seal(packet, 1, {});
+    return bool(opener->Open(packet, now, 1, KeyPhaseBit::Zero, {}));
+}
+
+struct Cache : SessionCache {
+    std::optional<StoredSession> stored;
+    std::optional<StoredSession> Get(const std::string&) override { return stored; }
+    void Put(const std::string&, StoredSession session) override { stored = std::move(session); }
+};
 
 } // namespace
 
 TEST(CryptoSetupTest, HandshakeGivesBothSidesTheSameKeys) {
     for (std::size_t pieceSize : {1'000'000, 1'000, 1}) {
-        Server server;
         Handshake handshake;
-        CryptoSetup& client = *handshake.client;
-        EXPECT_TRUE(client.GetHandshakeSealer().error().is(ErrKeysNotYetAvailable));
-        EXPECT_TRUE(client.Get1RTTOpener().error().is(ErrKeysNotYetAvailable));
-        auto done = handshake.run(server, pieceSize);
+        handshake.create();
+        CryptoSetup &client = *handshake.client.setup, &server = *handshake.server.setup;
+        for (CryptoSetup* setup : {&client, &server}) {
+            EXPECT_TRUE(setup->GetHandshakeSealer().error().is(ErrKeysNotYetAvailable));
+            EXPECT_TRUE(setup->Get1RTTOpener(now).error().is(ErrKeysNotYetAvailable));
+        }
+        auto done = handshake.run(pieceSize);
         ASSERT_TRUE(done) << done.error().text();
-        using enum EventKind;
-        EXPECT_THAT(handshake.events,
-                    testing::ElementsAre(WriteInitialData, ReceivedReadKeys, ReceivedTransportParameters,
-                                         WriteHandshakeData, ReceivedReadKeys, HandshakeComplete));
-        EXPECT_EQ(server.clientParameters->MaxBidiStreamNum, 7);
-        EXPECT_EQ(client.TlsState().applicationProtocol, "h3");
-        EXPECT_EQ(client.TlsState().peerCertificates.size(), 4u) << "two for TLS, two for signed responses";
+        EXPECT_THAT(handshake.client.events,
+                    testing::ElementsAre(EventWriteInitialData, EventReceivedReadKeys, EventReceivedTransportParameters,
+                                         EventWriteHandshakeData, EventReceivedReadKeys, EventHandshakeComplete));
+        EXPECT_EQ(handshake.server.events.back(), EventHandshakeComplete);
+        EXPECT_EQ(handshake.server.peer->MaxBidiStreamNum, 7);
+        EXPECT_EQ(handshake.client.peer->InitialMaxData, 1000);
+        EXPECT_EQ(client.ConnectionState().TLS.applicationProtocol, "h3");
+        EXPECT_EQ(server.ConnectionState().TLS.serverName, testHostname);
+        EXPECT_EQ(client.ConnectionState().TLS.peerCertificates.size(), 4u) << "two for TLS, two for signed responses";
 
-        LongHeaderOpener handshakeOpener(*server.suite, server.readSecrets[EncryptionLevel::Handshake], Version::V1);
-        EXPECT_TRUE(opens(**client.GetHandshakeSealer(),
-                          [&](Bytes& packet) { return bool(handshakeOpener.Open(packet, 1, {})); }));
-        RTTStats rtt;
-        UpdatableAEAD serverKeys(rtt, Logger(), Version::V1);
-        serverKeys.SetReadKey(*server.suite, server.readSecrets[EncryptionLevel::OneRTT]);
-        serverKeys.SetWriteKey(*server.suite, server.writeSecrets[EncryptionLevel::OneRTT]);
-        EXPECT_TRUE(opens(**client.Get1RTTSealer(), [&](Bytes& packet) {
-            return bool(serverKeys.Open(packet, Time(Duration(1)), 1, KeyPhaseBit::Zero, {}));
-        }));
-        EXPECT_TRUE(opens(serverKeys, [&](Bytes& packet) {
-            return bool((*client.Get1RTTOpener())->Open(packet, Time(Duration(1)), 1, KeyPhaseBit::Zero, {}));
-        }));
-
+        for (auto [from, to] : {std::pair{&client, &server}, {&server, &client}}) {
+            EXPECT_TRUE(opens(*from->GetInitialSealer(), *to->GetInitialOpener()));
+            EXPECT_TRUE(opens(*from->GetHandshakeSealer(), *to->GetHandshakeOpener()));
+            EXPECT_TRUE(opens(*from->Get1RTTSealer(), *to->Get1RTTOpener(now)));
+        }
         client.DiscardInitialKeys();
         client.SetHandshakeConfirmed();
+        client.Close();
         EXPECT_TRUE(client.GetInitialOpener().error().is(ErrKeysDropped));
         EXPECT_TRUE(client.GetHandshakeSealer().error().is(ErrKeysDropped));
+        EXPECT_TRUE(client.Get1RTTSealer()) << "for the last word";
     }
 }
 
 TEST(CryptoSetupTest, EachWayToFailHasItsCode) {
     struct {
         const char* what;
-        ServerSslOptions server;
-        platform::http::TlsSettings client = clientTlsSettings();
-        Bytes parameters = Server::parameters();
-        std::string error;
+        std::function<void(Handshake&)> spoil;
+        const char* error;
     } cases[] = {
-        {.what = "another host", .error = "CRYPTO_ERROR 0x12a (local): bad certificate: hostname mismatch"},
-        {.what = "no common group",
-         .server = {.groups = "P-256"},
-         .error = "CRYPTO_ERROR 0x128 (local): handshake failure"},
-        {.what = "no application protocol",
-         .server = {.applicationProtocol = ""},
-         .error = "CRYPTO_ERROR 0x178 (local): no application protocol"},
-        {.what = "bad transport parameters",
-         .parameters = {0x04, 0x05},
-         .error = "TRANSPORT_PARAMETER_ERROR (local): remaining length (0) smaller than parameter length (5)"},
+        {"another host", [](auto& h) { h.clientTls.serverName = "other.tellun.example"; },
+         "CRYPTO_ERROR 0x12a (local): bad certificate: hostname mismatch"},
+        {"no common group", [](auto& h) { h.serverTls = newServerContext(TLS_server_method(), {.groups = "P-256"}); },
+         "CRYPTO_ERROR 0x128 (local): handshake failure"},
+        {"no application protocol",
+         [](auto& h) { h.serverTls = newServerContext(TLS_server_method(), {.applicationProtocol = ""}); },
+         "CRYPTO_ERROR 0x178 (local): no application protocol"},
+        {"bad transport parameters", [](auto& h) { h.serverParams.MaxUDPPayloadSize = 5; },
+         "TRANSPORT_PARAMETER_ERROR (local): invalid value for max_udp_payload_size: 5 (minimum 1200)"},
     };
-    cases[0].client.serverName = "other.tellun.example";
-    for (auto& [what, serverOptions, clientSettings, parameters, error] : cases) {
-        Server server(serverOptions, parameters);
-        Handshake handshake(clientSettings);
-        auto result = handshake.run(server);
+    for (auto& [what, spoil, error] : cases) {
+        Handshake handshake;
+        spoil(handshake);
+        auto result = handshake.run();
         ASSERT_FALSE(result) << what;
         EXPECT_EQ(result.error().text(), error) << what;
     }
 }
 
 TEST(CryptoSetupTest, RefusesMessagesAtTheWrongLevel) {
-    Server server;
     Handshake handshake;
-    ASSERT_TRUE(handshake.client->StartHandshake());
-    ASSERT_TRUE(server.tls.HandleMessage(handshake.client->NextEvent().Data, EncryptionLevel::Initial));
-    ASSERT_GT(server.messages.size(), 1u);
-    ASSERT_TRUE(handshake.client->HandleMessage(server.messages[0].bytes, EncryptionLevel::Initial));
-    auto result = handshake.client->HandleMessage(server.messages[1].bytes, EncryptionLevel::Initial);
+    handshake.create();
+    CryptoSetup &client = *handshake.client.setup, &server = *handshake.server.setup;
+    ASSERT_TRUE(client.StartHandshake());
+    ASSERT_TRUE(server.HandleMessage(client.NextEvent().Data, EncryptionLevel::Initial, now));
+    const auto messages = handshake.server.messages();
+    ASSERT_GT(messages.size(), 1u);
+    ASSERT_TRUE(client.HandleMessage(messages[0].second, EncryptionLevel::Initial, now));
+    auto result = client.HandleMessage(messages[1].second, EncryptionLevel::Initial, now);
     ASSERT_FALSE(result);
     EXPECT_EQ(result.error().as<TransportError>()->ErrorCode, cryptoError(10));
 }
@@ -184,4 +168,56 @@ TEST(TlsEngineTest, LevelsCountDifferentlyThere) {
         EXPECT_EQ(FromTLSEncryptionLevel(tlsLevel++), level);
     }
     EXPECT_THROW(FromTLSEncryptionLevel(tlsLevel), InternalFault);
+}
+
+TEST(CryptoSetupTest, AServerTakesEarlyDataWithinItsOldLimitsOnly) {
+    struct {
+        const char* what;
+        std::function<void(Handshake&)> change;
+        bool accepted;
+    } cases[] = {
+        {"as before", [](auto&) {}, true},
+        {"higher limits", [](auto& h) { h.serverParams.InitialMaxData = 2000; }, true},
+        {"a lower limit", [](auto& h) { h.serverParams.InitialMaxData = 999; }, false},
+        {"another number of connection IDs", [](auto& h) { h.serverParams.ActiveConnectionIDLimit = 8; }, false},
+        {"not any more", [](auto& h) { h.serverAllows0RTT = false; }, false},
+    };
+    for (auto& [what, change, accepted] : cases) {
+        SCOPED_TRACE(what);
+        auto cache = std::make_shared<Cache>();
+        Handshake first, second;
+        for (Handshake* handshake : {&first, &second}) {
+            handshake->sessions = cache;
+            handshake->serverTls = first.serverTls;
+            handshake->allow0RTT = handshake->serverAllows0RTT = true;
+        }
+        ASSERT_TRUE(first.run());
+        EXPECT_FALSE(first.client.setup->ConnectionState().Used0RTT);
+        auto ticket = first.server.setup->GetSessionTicket();
+        ASSERT_TRUE(ticket) << ticket.error().text();
+        ASSERT_TRUE(first.client.setup->HandleMessage(*ticket, EncryptionLevel::OneRTT, now));
+        ASSERT_TRUE(cache->stored);
+
+        change(second);
+        second.create();
+        CryptoSetup &client = *second.client.setup, &server = *second.server.setup;
+        ASSERT_TRUE(client.StartHandshake());
+        EXPECT_EQ(client.Get0RTTSealer().has_value(), true);
+        Bytes early(1 + aeadOverhead, 7);
+        (*client.Get0RTTSealer())->Seal(early, 1, {});
+        auto done = second.run();
+        ASSERT_TRUE(done) << done.error().text();
+        EXPECT_TRUE(second.server.events.back() == EventHandshakeComplete);
+        EXPECT_EQ(client.ConnectionState().Used0RTT, accepted);
+        EXPECT_EQ(server.ConnectionState().Used0RTT, accepted);
+        EXPECT_EQ(testing::Value(second.client.events, testing::Contains(EventDiscard0RTTKeys)), !accepted);
+        EXPECT_TRUE(client.Get0RTTSealer().error().is(ErrKeysDropped));
+        if (!accepted) continue;
+        EXPECT_TRUE((*server.Get0RTTOpener())->Open(early, 1, {}));
+        server.DiscardInitialKeys();
+        ASSERT_TRUE(server.Get1RTTOpener(now + 600ms));
+        EXPECT_TRUE(server.Get0RTTOpener()) << "early packets may be late";
+        ASSERT_TRUE(server.Get1RTTOpener(now + 601ms));
+        EXPECT_TRUE(server.Get0RTTOpener().error().is(ErrKeysDropped));
+    }
 }

@@ -43,7 +43,7 @@ protected:
         engine::http_client::newHTTP3Transport(clientTlsSettings(), [this](auto& network, auto& address, int) {
             EXPECT_EQ(network + address, "udp4:0");
             ++sockets;
-            return Result<>();
+            return platform::Result<>();
         });
 };
 

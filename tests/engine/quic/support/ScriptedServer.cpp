@@ -7,6 +7,14 @@ namespace engine::quic {
 namespace {
 
 constexpr std::size_t messagePieceSize = 1000;
+constexpr Time someTime(std::chrono::hours(1));
+
+/// The value, or an exception: the server is only asked for what it can do.
+template <class T>
+T valueOf(Result<T> result) {
+    if (!result) throw std::runtime_error(result.error().text());
+    if constexpr (!std::is_void_v<T>) return std::move(*result);
+}
 
 } // namespace
 
@@ -14,9 +22,6 @@ constexpr std::size_t messagePieceSize = 1000;
 
 void ScriptedServer::begin(const Header& first) {
     originalDestConnID_ = first.DestConnectionID;
-    LongHeaderKeys keys = NewInitialAEAD(originalDestConnID_, Perspective::Server, version);
-    spaces_[0].sealer = std::move(keys.sealer);
-    spaces_[0].opener = std::move(keys.opener);
     TransportParameters parameters{.InitialMaxStreamDataBidiLocal = 100'000,
                                    .InitialMaxStreamDataBidiRemote = 100'000,
                                    .InitialMaxStreamDataUni = 100'000,
@@ -26,9 +31,10 @@ void ScriptedServer::begin(const Header& first) {
                                    .OriginalDestinationConnectionID = originalDestConnID_,
                                    .InitialSourceConnectionID = connID};
     adjustParameters(parameters);
-    TlsEngine::Handler& handler = *this;
-    tls_ = std::make_unique<TlsEngine>(newServerSsl(tls), *parameters.Marshal(Perspective::Server), handler);
-    if (acceptsEarlyData) tls_->EnableEarlyData();
+    cryptoSetup_ = valueOf(CryptoSetup::NewCryptoSetupServer(
+        {.destConnID = originalDestConnID_, .ourParams = parameters, .version = version, .allow0RTT = allow0RTT}, *tls,
+        rtt_, Logger()));
+    valueOf(cryptoSetup_->StartHandshake());
 }
 
 std::vector<ScriptedServer::ReceivedPacket> ScriptedServer::receive(const Bytes& datagram) {
@@ -38,11 +44,10 @@ std::vector<ScriptedServer::ReceivedPacket> ScriptedServer::receive(const Bytes&
         std::optional<Header> header;
         MutableBytes packet = rest;
         if (isLongHeader(rest[0])) {
-            auto parsed = ParsePacket(rest);
-            if (!parsed) throw std::runtime_error(parsed.error().text());
-            header = parsed->header;
-            packet = rest.first(parsed->packet.size());
-            if (!tls_) begin(*header);
+            const auto parsed = valueOf(ParsePacket(rest));
+            header = parsed.header;
+            packet = rest.first(parsed.packet.size());
+            if (!cryptoSetup_) begin(*header);
         }
         rest = rest.subspan(packet.size());
         auto opened = open(header ? &*header : nullptr, packet);
@@ -57,10 +62,19 @@ std::vector<ScriptedServer::ReceivedPacket> ScriptedServer::receive(const Bytes&
 }
 
 void ScriptedServer::takeMessages(const CryptoFrame& frame, EncryptionLevel level) {
-    CryptoStream& stream = cryptoStreams_.at(level);
-    if (!stream.HandleCryptoFrame(frame)) throw std::runtime_error("bad CRYPTO frame");
-    for (Bytes piece = stream.GetCryptoData(); !piece.empty(); piece = stream.GetCryptoData())
-        if (auto taken = tls_->HandleMessage(piece, level); !taken) throw std::runtime_error(taken.error().text());
+    valueOf(cryptoStreams_.HandleCryptoFrame(frame, level));
+    for (Bytes data = cryptoStreams_.GetCryptoData(level); !data.empty(); data = cryptoStreams_.GetCryptoData(level))
+        valueOf(cryptoSetup_->HandleMessage(data, level, someTime));
+    handleEvents();
+}
+
+void ScriptedServer::handleEvents() {
+    for (Event event = cryptoSetup_->NextEvent(); event.Kind != EventNoEvent; event = cryptoSetup_->NextEvent()) {
+        if (event.Kind == EventWriteInitialData) append(space(EncryptionLevel::Initial).handshake, event.Data);
+        if (event.Kind == EventWriteHandshakeData) append(space(EncryptionLevel::Handshake).handshake, event.Data);
+        if (event.Kind == EventHandshakeComplete && allow0RTT)
+            append(space(EncryptionLevel::OneRTT).handshake, valueOf(cryptoSetup_->GetSessionTicket()));
+    }
 }
 
 std::optional<ScriptedServer::ReceivedPacket> ScriptedServer::open(const Header* header, MutableBytes packet) {
@@ -74,9 +88,11 @@ std::optional<ScriptedServer::ReceivedPacket> ScriptedServer::open(const Header*
                                                              : EncryptionLevel::Handshake;
         opened.token = header->Token;
     }
-    LongHeaderOpener* opener =
-        opened.level == EncryptionLevel::ZeroRTT ? zeroRTTOpener_.get() : space(opened.level).opener.get();
-    if (header ? !opener : !has1RTTOpener_) return std::nullopt;
+    const auto longOpener = opened.level == EncryptionLevel::Initial     ? cryptoSetup_->GetInitialOpener()
+                            : opened.level == EncryptionLevel::Handshake ? cryptoSetup_->GetHandshakeOpener()
+                                                                         : cryptoSetup_->Get0RTTOpener();
+    const auto shortOpener = cryptoSetup_->Get1RTTOpener(someTime);
+    if (header ? !longOpener : !shortOpener) return std::nullopt;
     if (!header && !std::ranges::equal(packet.subspan(1, numberStart - 1), connID.Bytes())) return std::nullopt;
     auto unmask = [&](auto& keys) {
         const Bytes hidden(packet.begin() + std::ptrdiff_t(numberStart),
@@ -89,23 +105,21 @@ std::optional<ScriptedServer::ReceivedPacket> ScriptedServer::open(const Header*
         opened.number = keys.DecodePacketNumber(PacketNumber(number), PacketNumberLen(length));
         return numberStart + length;
     };
-    const std::size_t payloadStart = header ? unmask(*opener) : unmask(aead_);
+    const std::size_t payloadStart = header ? unmask(**longOpener) : unmask(**shortOpener);
     const ByteView associated = packet.first(payloadStart);
     const MutableBytes sealed = packet.subspan(payloadStart);
     const auto phase = packet[0] & 4 ? KeyPhaseBit::One : KeyPhaseBit::Zero;
-    auto payload = header ? opener->Open(sealed, opened.number, associated)
-                          : aead_.Open(sealed, Time(std::chrono::hours(1)), opened.number, phase, associated);
-    if (!payload) throw std::runtime_error(payload.error().text());
-    ByteView frames = *payload;
+    ByteView frames = valueOf(header ? (*longOpener)->Open(sealed, opened.number, associated)
+                                     : (*shortOpener)->Open(sealed, someTime, opened.number, phase, associated));
     while (!frames.empty()) {
         const std::size_t before = frames.size();
         const auto firstFrame = std::find_if(frames.begin(), frames.end(), [](auto byte) { return byte != 0; });
         if (opened.frames.size() == 1 && std::holds_alternative<AckFrame>(opened.frames[0]))
             opened.paddingAfterAck = std::size_t(firstFrame - frames.begin());
         auto frame = FrameParser({.datagrams = true, .resetStreamAt = true}).Parse(frames, opened.level);
-        if (!frame) throw std::runtime_error(frame.error().text());
-        if (!*frame || before == frames.size()) break;
-        opened.frames.push_back(std::move(**frame));
+        auto parsed = valueOf(std::move(frame));
+        if (!parsed || before == frames.size()) break;
+        opened.frames.push_back(std::move(*parsed));
     }
     return opened;
 }
@@ -130,7 +144,7 @@ Bytes ScriptedServer::packet(EncryptionLevel level, const std::vector<Frame>& fr
     Bytes payload;
     for (const Frame& frame : frames) {
         if (auto* ack = std::get_if<AckFrame>(&frame); ack && ack->AckRanges.empty()) continue;
-        if (auto written = Append(payload, frame); !written) throw std::runtime_error(written.error().text());
+        valueOf(Append(payload, frame));
     }
     return packetOf(level, std::move(payload), options);
 }
@@ -141,19 +155,22 @@ Bytes ScriptedServer::packetOf(EncryptionLevel level, Bytes payload, const Packe
     from.next = std::max(from.next, number + 1);
 
     Bytes packet;
-    Sealer* sealer = from.sealer.get();
+    Sealer* sealer = nullptr;
     if (level == EncryptionLevel::OneRTT) {
-        sealer = &aead_;
-        AppendShortHeader(packet, {}, number, 4, aead_.KeyPhase());
+        ShortHeaderSealer* keys = valueOf(cryptoSetup_->Get1RTTSealer());
+        AppendShortHeader(packet, {}, number, 4, keys->KeyPhase());
+        sealer = keys;
     } else {
         ExtendedHeader header;
-        header.Type = level == EncryptionLevel::Initial ? PacketType::Initial : PacketType::Handshake;
+        const bool isInitial = level == EncryptionLevel::Initial;
+        sealer = valueOf(isInitial ? cryptoSetup_->GetInitialSealer() : cryptoSetup_->GetHandshakeSealer());
+        header.Type = isInitial ? PacketType::Initial : PacketType::Handshake;
         header.Version = version;
         header.SrcConnectionID = options.source.value_or(connID);
         header.Length = ByteCount(4 + payload.size() + aeadOverhead);
         header.PacketNumber = number;
         header.PacketNumberLen = 4;
-        if (auto written = header.Append(packet); !written) throw std::runtime_error(written.error().text());
+        valueOf(header.Append(packet));
     }
     packet[0] |= options.extraBits;
     const std::size_t payloadStart = packet.size();
@@ -181,34 +198,6 @@ std::vector<Bytes> ScriptedServer::answers() {
         }
     }
     return datagrams;
-}
-
-// MARK: the handshake
-
-Result<> ScriptedServer::readSecret(EncryptionLevel level, const CipherSuite& suite, ByteView secret) {
-    if (level == EncryptionLevel::ZeroRTT) {
-        zeroRTTOpener_ = std::make_unique<LongHeaderOpener>(suite, secret, version);
-    } else if (level == EncryptionLevel::OneRTT) {
-        aead_.SetReadKey(suite, secret);
-        has1RTTOpener_ = true;
-    } else {
-        space(level).opener = std::make_unique<LongHeaderOpener>(suite, secret, version);
-    }
-    return {};
-}
-
-Result<> ScriptedServer::writeSecret(EncryptionLevel level, const CipherSuite& suite, ByteView secret) {
-    if (level == EncryptionLevel::OneRTT)
-        aead_.SetWriteKey(suite, secret);
-    else
-        space(level).sealer = std::make_unique<LongHeaderSealer>(suite, secret, version);
-    writeLevel_ = level;
-    return {};
-}
-
-Result<> ScriptedServer::writeMessage(ByteView message) {
-    if (writeLevel_ != EncryptionLevel::OneRTT || tls.earlyData) append(space(writeLevel_).handshake, message);
-    return {};
 }
 
 } // namespace engine::quic

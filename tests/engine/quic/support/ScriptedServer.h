@@ -2,7 +2,7 @@
 // A server without sockets, time or recovery, that says exactly what a test wants: packets at any level with any
 // frames, valid or not.
 
-#include "engine/quic/crypto/UpdatableAEAD.h"
+#include "engine/quic/crypto/CryptoSetup.h"
 #include "engine/quic/streams/CryptoStream.h"
 #include "engine/quic/support/ServerSsl.h"
 #include "engine/quic/wire/FrameParser.h"
@@ -11,14 +11,16 @@
 
 namespace engine::quic {
 
-class ScriptedServer : private TlsEngine::Handler {
+class ScriptedServer {
 public:
     Version version = Version::V1;
     ConnectionID connID{Bytes{0xaa, 0xbb, 0xcc, 0xdd}};
     /// Changes what the server says about itself, before it does.
     std::function<void(TransportParameters&)> adjustParameters = [](TransportParameters&) {};
-    ServerSslOptions tls;
-    bool acceptsEarlyData = false;
+    /// Servers that share it know each other's clients.
+    std::shared_ptr<SSL_CTX> tls = newServerContext(TLS_server_method());
+    /// Takes early data, and lets clients come back with it.
+    bool allow0RTT = false;
 
     struct ReceivedPacket {
         EncryptionLevel level;
@@ -50,8 +52,6 @@ public:
 
 private:
     struct Space {
-        std::unique_ptr<LongHeaderSealer> sealer;
-        std::unique_ptr<LongHeaderOpener> opener;
         PacketNumber next = 0;
         Bytes handshake; // not sent yet
         ByteCount handshakeOffset = 0;
@@ -63,23 +63,14 @@ private:
     const Space& space(EncryptionLevel level) const { return const_cast<ScriptedServer*>(this)->space(level); }
     void begin(const Header& first);
     void takeMessages(const CryptoFrame& frame, EncryptionLevel level);
+    void handleEvents();
     std::optional<ReceivedPacket> open(const Header* header, MutableBytes packet);
-
-    Result<> readSecret(EncryptionLevel, const CipherSuite&, ByteView secret) override;
-    Result<> writeSecret(EncryptionLevel, const CipherSuite&, ByteView secret) override;
-    Result<> writeMessage(ByteView) override;
-    Result<> peerTransportParameters(ByteView) override { return {}; }
-    Result<> handshakeDone() override { return {}; }
 
     ConnectionID originalDestConnID_;
     std::array<Space, 3> spaces_;
-    EncryptionLevel writeLevel_ = EncryptionLevel::Initial;
     RTTStats rtt_;
-    UpdatableAEAD aead_{rtt_, Logger(), version};
-    bool has1RTTOpener_ = false;
     CryptoStreamManager cryptoStreams_{Perspective::Server};
-    std::unique_ptr<LongHeaderOpener> zeroRTTOpener_;
-    std::unique_ptr<TlsEngine> tls_;
+    std::unique_ptr<CryptoSetup> cryptoSetup_;
 };
 
 } // namespace engine::quic

@@ -38,19 +38,6 @@ peer::SslContextPointer newServerContext(const SSL_METHOD* method, const ServerS
     return context;
 }
 
-SslPointer newServerSsl(const ServerSslOptions& options) {
-    static const peer::SslContextPointer lasting = [] { // its tickets hold for later connections
-        peer::SslContextPointer context = newServerContext(TLS_server_method());
-        SSL_CTX_set_max_early_data(context.get(), 0xffffffff);
-        SSL_CTX_set_options(context.get(), SSL_OP_NO_ANTI_REPLAY);
-        return context;
-    }();
-    const peer::SslContextPointer fresh = newServerContext(TLS_server_method(), options);
-    SslPointer ssl(SSL_new(options.earlyData ? lasting.get() : fresh.get()));
-    SSL_set_accept_state(ssl.get());
-    return ssl;
-}
-
 platform::http::TlsSettings clientTlsSettings() {
     return {.serverName = testHostname, .groups = {"X25519MLKEM768"}, .applicationProtocols = {"h3"}};
 }
