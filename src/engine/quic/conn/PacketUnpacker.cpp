@@ -38,9 +38,23 @@ Result<> checkOpened(ByteView payload, bool validReservedBits) {
 } // namespace
 
 Result<UnpackedPacket> PacketUnpacker::UnpackLongHeader(const Header& header, MutableBytes packet) {
-    const bool isInitial = header.Type == PacketType::Initial;
-    if (!isInitial && header.Type != PacketType::Handshake) return fail("unknown packet type: " + String(header.Type));
-    auto found = isInitial ? cryptoSetup_.GetInitialOpener() : cryptoSetup_.GetHandshakeOpener();
+    EncryptionLevel level;
+    Result<LongHeaderOpener*> found;
+    switch (header.Type) {
+    case PacketType::Initial:
+        level = EncryptionLevel::Initial;
+        found = cryptoSetup_.GetInitialOpener();
+        break;
+    case PacketType::Handshake:
+        level = EncryptionLevel::Handshake;
+        found = cryptoSetup_.GetHandshakeOpener();
+        break;
+    case PacketType::ZeroRTT:
+        level = EncryptionLevel::ZeroRTT;
+        found = cryptoSetup_.Get0RTTOpener();
+        break;
+    default: return fail("unknown packet type: " + String(header.Type));
+    }
     if (!found) return fail(found.error());
     LongHeaderOpener& opener = **found;
 
@@ -53,7 +67,7 @@ Result<UnpackedPacket> PacketUnpacker::UnpackLongHeader(const Header& header, Mu
     auto payload = opener.Open(packet.subspan(headerLength), full.PacketNumber, packet.first(headerLength));
     if (!payload) return fail(payload.error());
     if (auto valid = checkOpened(*payload, parsed->validReservedBits); !valid) return fail(valid.error());
-    return UnpackedPacket{.EncryptionLevel = isInitial ? EncryptionLevel::Initial : EncryptionLevel::Handshake,
+    return UnpackedPacket{.EncryptionLevel = level,
                           .PacketNumber = full.PacketNumber,
                           .PacketNumberLen = full.PacketNumberLen,
                           .Header = full,

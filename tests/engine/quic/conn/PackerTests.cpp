@@ -18,9 +18,9 @@ protected:
         flush();
     }
     void handleEvents() {
-        for (Event event = setup->NextEvent(); event.Kind != EventKind::NoEvent; event = setup->NextEvent()) {
+        for (Event event = setup->NextEvent(); event.Kind != EventNoEvent; event = setup->NextEvent()) {
             if (event.Data.empty()) continue;
-            const bool isInitial = event.Kind == EventKind::WriteInitialData;
+            const bool isInitial = event.Kind == EventWriteInitialData;
             EXPECT_TRUE((isInitial ? streams.initialStream : streams.handshakeStream).Write(event.Data));
         }
     }
@@ -31,7 +31,7 @@ protected:
             auto frame = FrameParser().Parse(rest, packet->EncryptionLevel);
             if (!frame || !*frame) break;
             if (auto* crypto = std::get_if<CryptoFrame>(&**frame)) {
-                EXPECT_TRUE(setup->HandleMessage(crypto->Data, packet->EncryptionLevel));
+                EXPECT_TRUE(setup->HandleMessage(crypto->Data, packet->EncryptionLevel, now));
             }
         }
         handleEvents();
@@ -65,7 +65,7 @@ protected:
     ReceivedPacketHandler received{Logger()};
     SentPacketHandler sent{{.InitialMaxDatagramSize = maxPacketSize}, rtt, stats, [](PacketNumber) {}, Logger()};
     std::unique_ptr<CryptoSetup> setup = *CryptoSetup::NewCryptoSetupClient(
-        {.destConnID = server.connID, .ourParams = {}, .tls = clientTlsSettings()}, rtt, Logger());
+        {.destConnID = server.connID, .ourParams = {}}, clientTlsSettings(), nullptr, rtt, Logger());
     PacketPacker packer{{.srcConnID = {},
                          .connIDManager = ids,
                          .cryptoSetup = *setup,
