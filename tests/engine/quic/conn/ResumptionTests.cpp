@@ -58,6 +58,19 @@ TEST_F(ResumptionTest, EarlyDataLeavesWithTheClientHello) {
     EXPECT_FALSE(stream->send->Error());
 }
 
+TEST_F(ResumptionTest, AnEarlyCloseTellsItsReasonWithTheEarlyData) {
+    firstConnection();
+    link.server.allow0RTT = true;
+    dialAgain();
+    link.exchange();
+    link.client->CloseWithError(7, "bye");
+    const auto packets = link.server.receive(link.client->finish(link.now)->data);
+    ASSERT_EQ(packets.size(), 2u);
+    EXPECT_EQ(std::get<ConnectionCloseFrame>(packets[0].frames.at(0)).ReasonPhrase, "");
+    EXPECT_EQ(packets[1].level, EncryptionLevel::ZeroRTT);
+    EXPECT_EQ(std::get<ConnectionCloseFrame>(packets[1].frames.at(0)).ReasonPhrase, "bye");
+}
+
 TEST_F(ResumptionTest, RefusedEarlyDataEndsItsStreams) {
     firstConnection();
     dialAgain();
