@@ -64,6 +64,28 @@ std::string SocketAddress::host() const {
     return getnameinfo(data(), size(), text, sizeof text, nullptr, 0, NI_NUMERICHOST) == 0 ? text : "";
 }
 
+std::uint16_t SocketAddress::port() const {
+    return ntohs(family() == AF_INET6 ? reinterpret_cast<const sockaddr_in6&>(storage_).sin6_port
+                                      : reinterpret_cast<const sockaddr_in&>(storage_).sin_port);
+}
+
+std::string SocketAddress::text() const {
+    return (family() == AF_INET6 ? "[" + host() + "]" : host()) + ":" + std::to_string(port());
+}
+
+in6_addr SocketAddress::ipv6() const {
+    if (family() == AF_INET6) return reinterpret_cast<const sockaddr_in6&>(storage_).sin6_addr;
+    in6_addr mapped{};
+    mapped.s6_addr[10] = mapped.s6_addr[11] = 0xff;
+    std::memcpy(&mapped.s6_addr[12], &reinterpret_cast<const sockaddr_in&>(storage_).sin_addr, sizeof(in_addr));
+    return mapped;
+}
+
+bool operator==(const SocketAddress& a, const SocketAddress& b) {
+    const in6_addr ours = a.ipv6(), theirs = b.ipv6();
+    return a.port() == b.port() && std::memcmp(&ours, &theirs, sizeof ours) == 0;
+}
+
 bool SocketAddress::isLoopback() const {
     if (family() == AF_INET6) return IN6_IS_ADDR_LOOPBACK(&reinterpret_cast<const sockaddr_in6&>(storage_).sin6_addr);
     const in_addr_t address = ntohl(reinterpret_cast<const sockaddr_in&>(storage_).sin_addr.s_addr);

@@ -6,9 +6,13 @@ namespace engine::quic {
 
 using namespace std::chrono_literals;
 
-Result<Config> populateConfig(Config config) {
+Result<> validateConfig(const Config& config) {
     for (Version version : config.Versions)
         if (!isSupported(version)) return fail(fmt::format("invalid QUIC version: {}", String(version)));
+    return {};
+}
+
+Config populateConfig(Config config) {
     if (config.Versions.empty()) config.Versions.assign(supportedVersions.begin(), supportedVersions.end());
 
     auto fill = [](auto& value, auto standard) {

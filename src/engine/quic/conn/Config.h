@@ -47,7 +47,9 @@ struct Config {
     bool EnableStreamResetPartialDelivery = false;
 };
 
-/// A completed copy, brought within the protocol's limits. Fails for a version that isn't supported.
-Result<Config> populateConfig(Config config);
+/// Fails for a version that isn't supported.
+Result<> validateConfig(const Config& config);
+/// A completed copy, brought within the protocol's limits.
+Config populateConfig(Config config);
 
 } // namespace engine::quic

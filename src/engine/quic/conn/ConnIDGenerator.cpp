@@ -19,7 +19,7 @@ Result<> ConnIDGenerator::issueNewConnID() {
 }
 
 Result<> ConnIDGenerator::SetMaxActiveConnIDs(std::uint64_t limit) {
-    if (!registry_) return {};
+    if (!issuesIDs_) return {};
     while (active_.size() < std::min(limit, maxIssued))
         if (auto issued = issueNewConnID(); !issued) return issued;
     return {};
@@ -46,6 +46,17 @@ Result<> ConnIDGenerator::Retire(std::uint64_t sequenceNumber, const ConnectionI
 void ConnIDGenerator::RemoveRetiredConnIDs(Time now) {
     for (; !retired_.empty() && retired_.begin()->first <= now; retired_.erase(retired_.begin()))
         registry_->RemoveConnectionID(retired_.begin()->second);
+}
+
+std::vector<ConnectionID> ConnIDGenerator::all() const {
+    std::vector<ConnectionID> ids;
+    for (const auto& [sequenceNumber, id] : active_) ids.push_back(id);
+    for (const auto& [expiry, id] : retired_) ids.push_back(id);
+    return ids;
+}
+
+void ConnIDGenerator::RemoveAll() {
+    for (const ConnectionID& id : all()) registry_->RemoveConnectionID(id);
 }
 
 } // namespace engine::quic

@@ -3,29 +3,22 @@
 // share can tell them apart. A connection with a socket of its own has the empty ID, and no other. Used under the
 // connection's lock.
 
+#include "engine/quic/conn/ConnIDRegistry.h"
 #include "engine/quic/wire/Frames.h"
 
 #include <functional>
 #include <map>
+#include <memory>
 
 namespace engine::quic {
 
-/// Makes IDs and leads their packets to the connection. Called under the connection's lock.
-class ConnIDRegistry {
-public:
-    virtual ~ConnIDRegistry() = default;
-    /// A new ID, whose packets arrive from now on.
-    virtual Result<ConnectionID> AddConnectionID() = 0;
-    virtual void RemoveConnectionID(const ConnectionID&) = 0;
-    virtual StatelessResetToken GetStatelessResetToken(const ConnectionID&) = 0;
-};
-
 class ConnIDGenerator {
 public:
-    /// Without a registry, `initial` must be empty.
+    /// `initial` is already registered.
     ConnIDGenerator(const ConnectionID& initial, std::shared_ptr<ConnIDRegistry> registry,
                     std::function<void(Frame)> queueControlFrame)
-        : registry_(std::move(registry)), active_{{0, initial}}, queueControlFrame_(std::move(queueControlFrame)) {}
+        : registry_(std::move(registry)), issuesIDs_(initial.Len() > 0), active_{{0, initial}},
+          queueControlFrame_(std::move(queueControlFrame)) {}
 
     /// Gives the server as many IDs as it wants to hold, 6 at the most.
     Result<> SetMaxActiveConnIDs(std::uint64_t limit);
@@ -34,10 +27,18 @@ public:
     Result<> Retire(std::uint64_t sequenceNumber, const ConnectionID& sentWith, Time expiry);
     void RemoveRetiredConnIDs(Time now);
 
+    // One of these at the connection's end; see ConnIDRegistry.
+    void RemoveAll();
+    void ReplaceWithClosed(ByteView closePacket, Duration expiry) {
+        registry_->ReplaceWithClosed(all(), closePacket, expiry);
+    }
+
 private:
     Result<> issueNewConnID();
+    std::vector<ConnectionID> all() const;
 
     const std::shared_ptr<ConnIDRegistry> registry_;
+    const bool issuesIDs_;
     std::map<std::uint64_t, ConnectionID> active_; // by sequence number
     std::uint64_t highestSeq_ = 0;
     std::multimap<Time, ConnectionID> retired_; // by the end of their time

@@ -18,29 +18,29 @@ constexpr std::uint64_t activeConnectionIDLimit = 4;
 Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time now) {
     auto destConnID = GenerateConnectionIDForInitial();
     if (!destConnID) return fail(destConnID.error());
-    ConnectionID srcConnID;
-    if (settings.connIDs) {
-        auto own = settings.connIDs->AddConnectionID();
-        if (!own) return fail(own.error());
-        srcConnID = *own;
-    }
-    const platform::http::TlsSettings tls = settings.tls;
-    const bool allow0RTT = settings.allow0RTT;
-    const auto endpoints = settings.endpoints;
-    std::unique_ptr<Connection> connection(new Connection(std::move(settings), srcConnID, *destConnID, now));
+    auto srcConnID = settings.connIDs->AddConnectionID();
+    if (!srcConnID) return fail(srcConnID.error());
+    auto giveUp = [&](const platform::Error& error) {
+        settings.connIDs->RemoveConnectionID(*srcConnID);
+        return fail(error);
+    };
+    std::unique_ptr<Connection> connection(new Connection(settings, *srcConnID, *destConnID, now));
     Connection& c = *connection;
-    c.logger_.Infof("Starting new connection to {}, source connection ID {}, destination connection ID {}, version {}",
-                    tls.serverName, srcConnID.String(), destConnID->String(), String(c.version_));
+    auto textOf = [](const auto& address) { return address ? address->text() : "?"; };
+    c.logger_.Infof("Starting new connection to {} ({} -> {}), source connection ID {}, destination connection ID {}, "
+                    "version {}",
+                    settings.tls.serverName, textOf(settings.localAddr), textOf(settings.remoteAddr),
+                    srcConnID->String(), destConnID->String(), String(c.version_));
     auto setup = CryptoSetup::NewCryptoSetupClient({.destConnID = *destConnID,
                                                     .ourParams = c.ownParameters(),
                                                     .version = c.version_,
-                                                    .allow0RTT = allow0RTT,
+                                                    .allow0RTT = settings.allow0RTT,
                                                     .recorder = c.recorder_.get()},
-                                                   tls, c.config_.Sessions, c.rttStats_, c.logger_);
-    if (!setup) return fail(setup.error());
+                                                   settings.tls, c.config_.Sessions, c.rttStats_, c.logger_);
+    if (!setup) return giveUp(setup.error());
     c.cryptoSetup_ = std::move(*setup);
-    c.unpacker_.emplace(*c.cryptoSetup_, srcConnID.Len());
-    c.packer_.emplace(PacketPacker::Sources{.srcConnID = srcConnID,
+    c.unpacker_.emplace(*c.cryptoSetup_, srcConnID->Len());
+    c.packer_.emplace(PacketPacker::Sources{.srcConnID = *srcConnID,
                                             .connIDManager = c.connIDManager_,
                                             .cryptoSetup = *c.cryptoSetup_,
                                             .cryptoStreams = c.cryptoStreams_,
@@ -49,23 +49,26 @@ Result<std::unique_ptr<Connection>> Connection::create(Settings settings, Time n
                                             .retransmissionQueue = c.retransmissionQueue_,
                                             .framer = c.framer_,
                                             .datagramQueue = c.datagramQueue_});
-    if (endpoints) c.record(*endpoints);
+    c.recordStarted(settings);
     c.record(trace::ParametersSet{.Parameters = c.ownParameters()});
     if (const auto& store = c.config_.TokenStore)
         if (auto token = store->Pop(c.tokenStoreKey_)) {
             c.packer_->SetToken(std::move(token->data));
             c.rttStats_.SetInitialRTT(token->rtt);
         }
-    if (auto started = c.cryptoSetup_->StartHandshake(); !started) return fail(started.error());
-    if (auto handled = c.handleHandshakeEvents(now); !handled) return fail(handled.error());
+    if (auto started = c.cryptoSetup_->StartHandshake(); !started) return giveUp(started.error());
+    if (auto handled = c.handleHandshakeEvents(now); !handled) return giveUp(handled.error());
     return connection;
 }
 
-Connection::Connection(Settings settings, const ConnectionID& srcConnID, const ConnectionID& destConnID, Time now)
-    : config_(std::move(settings.config)), version_(settings.version), versionNegotiated_(settings.versionNegotiated),
-      dontFragment_(settings.dontFragment), tokenStoreKey_(settings.tls.serverName),
-      logger_(std::move(settings.logger)), srcConnID_(srcConnID), origDestConnID_(destConnID),
-      handshakeDestConnID_(destConnID), trace_(config_.Tracer ? config_.Tracer(destConnID) : nullptr),
+Connection::Connection(const Settings& settings, const ConnectionID& srcConnID, const ConnectionID& destConnID,
+                       Time now)
+    : config_(settings.config), version_(settings.version), versionNegotiated_(settings.versionNegotiated),
+      dontFragment_(settings.dontFragment),
+      tokenStoreKey_(settings.tls.serverName.empty() && settings.remoteAddr ? settings.remoteAddr->text()
+                                                                            : settings.tls.serverName),
+      logger_(settings.logger), srcConnID_(srcConnID), origDestConnID_(destConnID), handshakeDestConnID_(destConnID),
+      trace_(config_.Tracer ? config_.Tracer(destConnID) : nullptr),
       recorder_(trace_ ? trace_->AddProducer() : nullptr),
       connFlowController_(static_cast<ByteCount>(config_.InitialConnectionReceiveWindow),
                           static_cast<ByteCount>(config_.MaxConnectionReceiveWindow),
@@ -76,8 +79,9 @@ Connection::Connection(Settings settings, const ConnectionID& srcConnID, const C
                 .maxIncomingUniStreams = config_.MaxIncomingUniStreams,
                 .newFlowController = [this](StreamID id) { return newFlowController(id); }},
                framer_),
-      connIDManager_(destConnID, [this](Frame frame) { framer_.QueueControlFrame(std::move(frame)); }),
-      connIDGenerator_(srcConnID, std::move(settings.connIDs),
+      connIDManager_(destConnID, settings.connIDs,
+                     [this](Frame frame) { framer_.QueueControlFrame(std::move(frame)); }),
+      connIDGenerator_(srcConnID, settings.connIDs,
                        [this](Frame frame) { framer_.QueueControlFrame(std::move(frame)); }),
       frameParser_({.datagrams = config_.EnableDatagrams, .resetStreamAt = config_.EnableStreamResetPartialDelivery}),
       receivedPacketHandler_(logger_),
@@ -138,6 +142,7 @@ void Connection::restoreTransportParameters(TransportParameters parameters) {
     if (logger_.Debug()) logger_.Debugf("Restoring Transport Parameters: {}", parameters.String());
     record(trace::ParametersSet{.Restore = true, .SentByPeer = true, .Parameters = parameters});
     peerParams_ = std::move(parameters);
+    closeOnFailure(connIDGenerator_.SetMaxActiveConnIDs(peerParams_->ActiveConnectionIDLimit));
     connFlowController_.UpdateSendWindow(peerParams_->InitialMaxData);
     streams_.HandleTransportParameters(*peerParams_);
     earlyDataReady_ = true;
@@ -285,24 +290,30 @@ void Connection::CloseWithError(ApplicationErrorCode code, const std::string& re
     closeLocal(asError(ApplicationError{.ErrorCode = code, .ErrorMessage = reason}));
 }
 
-std::optional<OutgoingDatagram> Connection::finish(Time) {
+std::optional<OutgoingDatagram> Connection::finish() {
     cryptoSetup_->Close();
     if (closeImmediately_)
         logger_.Errorf("Destroying connection{}: {}", isTimeout(*error_) ? "" : " with error", error_->text());
     else
         logger_.Errorf("Closing connection with error: {}", error_->text());
-    const auto* application = error_->as<ApplicationError>();
-    if (!application && !error_->as<TransportError>() && !closeImmediately_)
+    if (!error_->as<ApplicationError>() && !error_->as<TransportError>() && !closeImmediately_)
         error_ = transportError(TransportErrorCode::INTERNAL_ERROR, error_->text());
-    const auto* transport = error_->as<TransportError>();
     streams_.CloseWithError(*error_);
     recordClosed();
-    logger_.Infof("Connection {} closed.", origDestConnID_.String());
 
+    const auto* transport = error_->as<TransportError>();
+    const auto* application = error_->as<ApplicationError>();
     const bool isRemote = transport ? transport->Remote : application && application->Remote;
     std::optional<OutgoingDatagram> goodbye;
-    if (!closeImmediately_ && !isRemote && sentFirstPacket_) goodbye = packConnectionClose();
+    if (!isRemote && (closeImmediately_ || !sentFirstPacket_)) {
+        connIDGenerator_.RemoveAll();
+    } else {
+        if (!isRemote) goodbye = packConnectionClose();
+        connIDGenerator_.ReplaceWithClosed(goodbye ? ByteView(goodbye->data) : ByteView(), 3 * rttStats_.PTO(false));
+    }
+    connIDManager_.Close();
     if (recorder_ && !error_->as<CloseForRecreating>()) recorder_->Close(); // or else the next attempt goes on
+    logger_.Infof("Connection {} closed.", origDestConnID_.String());
     return goodbye;
 }
 

@@ -7,7 +7,7 @@
 //     connection.receive(datagram, now);
 //     connection.onTimer(now);
 //     while (auto datagram = connection.nextDatagram(now)) …send it…
-//     if (connection.Error()) …finish(now), and no more turns…
+//     if (connection.Error()) …finish(), and no more turns…
 
 #include "engine/quic/conn/Config.h"
 #include "engine/quic/conn/ConnIDGenerator.h"
@@ -16,6 +16,7 @@
 #include "engine/quic/conn/PacketUnpacker.h"
 #include "engine/quic/streams/StreamConnection.h"
 #include "engine/quic/wire/FrameParser.h"
+#include "platform/SocketAddress.h"
 
 namespace engine::quic {
 
@@ -58,10 +59,11 @@ public:
         PacketNumber initialPacketNumber = 0;
         bool versionNegotiated = false;
         bool allow0RTT = false; // with a session that allows it
-        std::shared_ptr<ConnIDRegistry> connIDs{}; // none: the socket is ours alone
-        bool dontFragment = false;                 // what the socket does and can do
+        std::shared_ptr<ConnIDRegistry> connIDs = std::make_shared<ConnIDRegistry>();
+        std::optional<platform::SocketAddress> localAddr{}; // of the socket, for people who read logs and traces
+        std::optional<platform::SocketAddress> remoteAddr{};
+        bool dontFragment = false; // what the socket does and can do
         bool ecn = false;
-        std::optional<trace::StartedConnection> endpoints{}; // for a trace
         quic::Logger logger = defaultLogger().WithPrefix("client");
     };
     /// Begins the handshake.
@@ -71,6 +73,8 @@ public:
     // MARK: turns
 
     void receive(ReceivedDatagram datagram);
+    /// For the trace: as many had to be dropped because they came faster than they were taken in.
+    void missed(std::size_t datagrams) const;
     /// There is handshake data that should leave before more datagrams are taken in.
     bool hasHandshakeDataToSend() const;
     void onTimer(Time now);
@@ -81,10 +85,9 @@ public:
 
     // MARK: the end
 
-    /// To be called once after Error() is set: tells the streams, and gives the last datagram, if there is one.
-    std::optional<OutgoingDatagram> finish(Time now);
-    /// How long late packets of the peer may still arrive, counted from `finish`.
-    Duration drainingTime() const { return 3 * rttStats_.PTO(false); }
+    /// To be called once after Error() is set: tells the streams, leaves the connection's IDs to the registry, and
+    /// gives the last datagram, if there is one.
+    std::optional<OutgoingDatagram> finish();
 
     /// Marks the connection for closing with an application's code; the first reason counts.
     void CloseWithError(ApplicationErrorCode code, const std::string& reason) override;
@@ -119,7 +122,7 @@ public:
     bool PeerTakesDatagrams() const override { return ConnectionState().SupportsDatagrams.Remote; }
 
 private:
-    Connection(Settings settings, const ConnectionID& srcConnID, const ConnectionID& destConnID, Time now);
+    Connection(const Settings& settings, const ConnectionID& srcConnID, const ConnectionID& destConnID, Time now);
     TransportParameters ownParameters() const;
     void close(const platform::Error& error, bool immediate);
     /// Closes with the error of `result`, if it has one.
@@ -183,6 +186,7 @@ private:
     void record(const TraceEvent& event) const {
         if (recorder_) recorder_->RecordEvent(event);
     }
+    void recordStarted(const Settings& settings) const;
     void recordSent(const PackedDatagram& datagram, ECN ecn) const;
     void recordReceived(const UnpackedPacket& packet, std::vector<trace::Frame> frames, const Arrival&) const;
     void recordRetry(const Header& header, std::size_t size, const Arrival&) const;

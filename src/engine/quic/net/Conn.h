@@ -9,25 +9,30 @@
 #include "engine/quic/conn/Connection.h"
 #include "platform/Context.h"
 #include "platform/Descriptor.h"
+#include "platform/SocketAddress.h"
 
 #include <functional>
-#include <netinet/in.h>
 
 namespace engine::quic {
 
 class Conn;
 class ConnRunner;
 
-/// Connects over an IPv4 UDP socket, which belongs to the connection from now on, and returns once the handshake is
-/// complete. `context` bounds only that. An empty server name in `tls` stands for the address.
+/// Connects over a UDP socket, which belongs to the connection from now on, and returns once the handshake is
+/// complete. `context` bounds only that. An empty server name in `tls` stands for the address. Transport.h has
+/// sockets for several connections.
 Result<std::shared_ptr<Conn>> Dial(const platform::Context& context, platform::Descriptor socket,
-                                   const sockaddr_in& remote, platform::http::TlsSettings tls, Config config = {});
+                                   const platform::SocketAddress& remote, platform::http::TlsSettings tls,
+                                   Config config = {});
 /// Returns as soon as data can be sent: at once when `config` has a session that allows early data.
 Result<std::shared_ptr<Conn>> DialEarly(const platform::Context& context, platform::Descriptor socket,
-                                        const sockaddr_in& remote, platform::http::TlsSettings tls, Config config = {});
+                                        const platform::SocketAddress& remote, platform::http::TlsSettings tls,
+                                        Config config = {});
 
 class Conn {
 public:
+    /// For Transport::Dial.
+    explicit Conn(std::shared_ptr<ConnRunner> runner) : runner_(std::move(runner)) {}
     /// Closes the connection with code 0 unless it has ended.
     ~Conn();
 
@@ -37,8 +42,11 @@ public:
 
     /// Ends with the connection, and gives the reason.
     const platform::Context& Context() const;
-    sockaddr_in LocalAddr() const;
-    sockaddr_in RemoteAddr() const;
+    platform::SocketAddress LocalAddr() const;
+    platform::SocketAddress RemoteAddr() const;
+    quic::ConnectionState ConnectionState() const;
+    /// Waits until the handshake is complete: after DialEarly, it may not be. Fails with the connection or `context`.
+    Result<> HandshakeComplete(const platform::Context& context) const;
 
     /// The application is called for as long as somebody else holds it.
     void setApplication(std::weak_ptr<Application> application);
@@ -51,9 +59,6 @@ public:
     bool attempt(const platform::Context& context, const std::function<bool(Connection&)>& action) const;
 
 private:
-    friend Result<std::shared_ptr<Conn>> dial(const platform::Context&, platform::Descriptor, const sockaddr_in&,
-                                              platform::http::TlsSettings, Config, bool);
-    explicit Conn(std::shared_ptr<ConnRunner> runner) : runner_(std::move(runner)) {}
     std::shared_ptr<ConnRunner> runner_; // shared with its thread, which may outlive this handle to say goodbye
 };
 

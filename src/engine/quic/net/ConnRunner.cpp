@@ -2,7 +2,6 @@
 
 #include "platform/Background.h"
 
-#include <bit>
 #include <poll.h>
 #include <sys/eventfd.h>
 
@@ -10,30 +9,52 @@ namespace engine::quic {
 
 namespace {
 
-// How much a turn may do before the others get theirs.
-constexpr int maxDatagramsPerTurn = 32;
+constexpr int maxDatagramsPerTurn = 32; // then the others get theirs
+constexpr std::size_t maxWaitingDatagrams = 256;
 
-Endpoint<4> endpointOf(const sockaddr_in& address) {
-    Endpoint<4> endpoint{.port = ntohs(address.sin_port)};
-    std::copy_n(reinterpret_cast<const std::uint8_t*>(&address.sin_addr), 4, endpoint.address.begin());
-    return endpoint;
-}
+/// A connection's part of its transport.
+class TransportConnIDs final : public ConnIDRegistry {
+public:
+    TransportConnIDs(std::shared_ptr<Transport> transport, std::weak_ptr<packetHandler> handler,
+                     const SocketAddress& remote)
+        : transport_(std::move(transport)), handler_(std::move(handler)), remote_(remote) {}
+
+    Result<ConnectionID> AddConnectionID() override { return transport_->addConnectionID(handler_); }
+    void RemoveConnectionID(const ConnectionID& id) override { transport_->handlers().Remove(id); }
+    void ReplaceWithClosed(const std::vector<ConnectionID>& ids, ByteView closePacket, Duration expiry) override {
+        transport_->replaceWithClosed(ids, closePacket, remote_, expiry);
+    }
+    StatelessResetToken GetStatelessResetToken(const ConnectionID& id) override {
+        return transport_->resetter().GetStatelessResetToken(id);
+    }
+    void AddResetToken(const StatelessResetToken& token) override {
+        transport_->handlers().AddResetToken(token, handler_);
+    }
+    void RemoveResetToken(const StatelessResetToken& token) override { transport_->handlers().RemoveResetToken(token); }
+
+private:
+    const std::shared_ptr<Transport> transport_;
+    const std::weak_ptr<packetHandler> handler_;
+    const SocketAddress remote_;
+};
 
 } // namespace
 
-Result<std::shared_ptr<ConnRunner>> ConnRunner::create(platform::Descriptor descriptor, const sockaddr_in& remote,
-                                                       Connection::Settings settings, Clock& clock) {
-    auto socket = UdpSocket::wrap(std::move(descriptor), remote, settings.logger);
-    if (!socket) return fail(socket.error());
+Result<std::shared_ptr<ConnRunner>> ConnRunner::create(std::shared_ptr<Transport> transport,
+                                                       const SocketAddress& remote, Connection::Settings settings,
+                                                       Clock& clock) {
     platform::Descriptor wakeUp(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC));
     if (!wakeUp) return fail(platform::lastPosixError("eventfd"));
-    settings.dontFragment = socket->dontFragment();
-    settings.ecn = socket->ecn();
-    settings.endpoints = {{.IPv4 = endpointOf(socket->localAddress())}, {.IPv4 = endpointOf(remote)}};
-    auto connection = Connection::create(settings, clock.now());
-    if (!connection) return fail(connection.error());
+    const RawConn& socket = transport->socket();
+    settings.dontFragment = socket.capabilities().DF;
+    settings.ecn = socket.capabilities().ECN;
+    settings.localAddr = socket.LocalAddr();
+    settings.remoteAddr = remote;
     std::shared_ptr<ConnRunner> runner(
-        new ConnRunner(std::move(*socket), std::move(wakeUp), std::move(settings), clock));
+        new ConnRunner(transport, remote, std::move(wakeUp), std::move(settings), clock));
+    runner->settings_.connIDs = std::make_shared<TransportConnIDs>(std::move(transport), runner, remote);
+    auto connection = Connection::create(runner->settings_, clock.now());
+    if (!connection) return fail(connection.error());
     runner->connection_ = std::move(*connection);
     return runner;
 }
@@ -75,16 +96,46 @@ Result<> ConnRunner::waitForHandshake(const Context& context, bool early) {
         error = connection_->Error();
         return error || connection_->HandshakeComplete() || (early && connection_->EarlyDataReady());
     });
-    if (settled && !error) return {};
-    if (!settled) error = context.error().value_or(platform::ErrDeadlineExceeded);
-    with([&](Connection& connection) { connection.destroy(*error); });
-    waitForEnd();
-    return fail(*error);
+    if (!settled) return fail(context.error().value_or(platform::ErrDeadlineExceeded));
+    return error ? fail(*error) : Result<>();
+}
+
+Result<> ConnRunner::finishDial(const Context& context, bool early) {
+    auto done = waitForHandshake(context, early);
+    with([&](Connection& connection) {
+        isDialling_ = false;
+        if (!done) connection.destroy(done.error());
+    });
+    if (!done) waitForEnd();
+    return done;
 }
 
 void ConnRunner::waitForEnd() {
+    if (thread_ == std::this_thread::get_id()) return;
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return ended_; });
+}
+
+// MARK: for the transport
+
+void ConnRunner::handlePacket(receivedPacket packet) {
+    if (packet.remoteAddr != remoteAddress_) return; // nobody but the server has a say in the connection
+    {
+        std::lock_guard guard(inboxMutex_);
+        if (inbox_.datagrams.size() < maxWaitingDatagrams)
+            inbox_.datagrams.push_back({std::move(packet.data), packet.ecn, packet.rcvTime});
+        else
+            ++inbox_.missed;
+    }
+    wake();
+}
+
+void ConnRunner::destroy(const platform::Error& error) {
+    {
+        std::lock_guard guard(inboxMutex_);
+        inbox_.end = error;
+    }
+    wake();
 }
 
 // MARK: the thread
@@ -94,8 +145,7 @@ void ConnRunner::run(const Context& exit) {
     const auto registration =
         clock_.registerPoller({[this] { return deadline_.load(); }, [this] { return busy_.load(); }});
     work(exit);
-    sayGoodbye(exit);
-    socket_.close();
+    finish();
     busy_ = false;
     deadline_ = platform::never;
 }
@@ -109,12 +159,12 @@ void ConnRunner::work(const Context& exit) {
             application = application_.lock();
             bool hasMore = false;
             guarded([&] {
-                if (auto received = receive(); !received) connection_->destroy(received.error());
+                hasMore = receive();
                 connection_->onTimer(clock_.now());
                 if (application) application->Process();
                 auto sent = send();
                 if (!sent) connection_->destroy(sent.error());
-                hasMore = sent.value_or(false);
+                hasMore = sent.value_or(false) || hasMore;
             });
             if (exit.done()) connection_->destroy(*exit.error());
             if (connection_->Error() && !recreate()) return;
@@ -122,19 +172,24 @@ void ConnRunner::work(const Context& exit) {
             changed_.notify_all();
         }
         application.reset();
-        sleep(deadline, exit, unsent_.has_value());
+        sleep(deadline, exit);
     }
 }
 
-Result<> ConnRunner::receive() {
-    for (int i = 0; i < maxDatagramsPerTurn; ++i) {
-        auto datagram = socket_.receive(clock_.now());
-        if (!datagram) return fail(datagram.error());
-        if (!*datagram) break;
-        connection_->receive(std::move(**datagram));
+/// Returns whether more datagrams wait.
+bool ConnRunner::receive() {
+    std::unique_lock lock(inboxMutex_);
+    if (inbox_.end) connection_->destroy(*inbox_.end);
+    connection_->missed(std::exchange(inbox_.missed, 0));
+    for (int i = 0; i < maxDatagramsPerTurn && !inbox_.datagrams.empty(); ++i) {
+        ReceivedDatagram datagram = std::move(inbox_.datagrams.front());
+        inbox_.datagrams.pop_front();
+        lock.unlock();
+        connection_->receive(std::move(datagram));
+        lock.lock();
         if (connection_->hasHandshakeDataToSend()) break;
     }
-    return {};
+    return !inbox_.datagrams.empty();
 }
 
 /// Returns whether there may be more to send at once.
@@ -142,7 +197,7 @@ Result<bool> ConnRunner::send() {
     for (int i = 0; i < maxDatagramsPerTurn; ++i) {
         if (!unsent_) unsent_ = connection_->nextDatagram(clock_.now());
         if (!unsent_) return false;
-        auto sent = socket_.send(*unsent_);
+        auto sent = write(*unsent_);
         if (!sent) return fail(sent.error());
         if (!*sent) return false;
         unsent_.reset();
@@ -153,7 +208,8 @@ Result<bool> ConnRunner::send() {
 /// Starts over when the server has asked for another version of QUIC.
 bool ConnRunner::recreate() {
     const auto* next = connection_->Error()->as<CloseForRecreating>();
-    if (!next) return false;
+    if (!next || !isDialling_) return false;
+    (void)connection_->finish();
     settings_.version = next->nextVersion;
     settings_.initialPacketNumber = next->nextPacketNumber;
     settings_.versionNegotiated = true;
@@ -167,11 +223,10 @@ bool ConnRunner::recreate() {
     return true;
 }
 
-void ConnRunner::sleep(Time deadline, const Context& exit, bool untilWritable) {
-    std::array<pollfd, 3> events{
-        {{socket_.descriptor(), static_cast<short>(untilWritable ? POLLIN | POLLOUT : POLLIN), 0},
-         {wakeUp_.get(), POLLIN, 0},
-         {exit.descriptor(), POLLIN, 0}}};
+void ConnRunner::sleep(Time deadline, const Context& exit) {
+    std::array<pollfd, 3> events{{{wakeUp_.get(), POLLIN, 0},
+                                  {exit.descriptor(), POLLIN, 0},
+                                  {unsent_ ? transport_->socket().descriptor() : -1, POLLOUT, 0}}};
     deadline_ = deadline;
     busy_ = false;
     ::poll(events.data(), events.size(), clock_.pollTimeout(deadline));
@@ -180,38 +235,25 @@ void ConnRunner::sleep(Time deadline, const Context& exit, bool untilWritable) {
     [[maybe_unused]] auto taken = ::read(wakeUp_.get(), &count, sizeof count);
 }
 
-/// Tells the server that the connection has ended, and reminds it when it goes on sending.
-void ConnRunner::sayGoodbye(const Context& exit) {
+/// Tells the server that the connection has ended; from here on, the transport reminds it.
+void ConnRunner::finish() {
     std::optional<OutgoingDatagram> goodbye;
     std::optional<platform::Error> error;
-    Time end;
     {
         std::shared_ptr<Application> application;
         std::lock_guard guard(mutex_);
         application = application_.lock();
         guarded([&] {
-            goodbye = connection_->finish(clock_.now());
+            goodbye = connection_->finish();
             if (application) application->Process();
         });
         error = connection_->Error();
-        end = clock_.now() + connection_->drainingTime();
     }
-    if (goodbye) (void)socket_.send(*goodbye);
+    if (goodbye) (void)write(*goodbye);
     context_.cancel(*error);
-    {
-        std::lock_guard guard(mutex_);
-        ended_ = true;
-        changed_.notify_all();
-    }
-    if (!goodbye) return;
-    for (std::uint32_t latePackets = 0; clock_.now() < end && !exit.done(); sleep(end, exit, false)) {
-        for (;;) {
-            auto datagram = socket_.receive(clock_.now());
-            if (!datagram) return;
-            if (!*datagram) break;
-            if (std::has_single_bit(++latePackets)) (void)socket_.send(*goodbye);
-        }
-    }
+    std::lock_guard guard(mutex_);
+    ended_ = true;
+    changed_.notify_all();
 }
 
 } // namespace engine::quic

@@ -1,12 +1,12 @@
 #pragma once
 // The thread of a connection: datagrams in, timers, the application, datagrams out, and sleep until the next
-// deadline. For Conn.cpp only; Conn.h is what callers use.
+// deadline. For Transport.cpp and Conn.cpp only; Conn.h is what callers use.
 
-#include "engine/quic/net/Conn.h"
-#include "engine/quic/net/UdpSocket.h"
+#include "engine/quic/net/Transport.h"
 
 #include <atomic>
 #include <condition_variable>
+#include <deque>
 #include <mutex>
 #include <thread>
 #include <unistd.h>
@@ -16,10 +16,10 @@ namespace engine::quic {
 using platform::Clock;
 using platform::Context;
 
-/// The connection's thread, and what it shares with the callers.
-class ConnRunner : public std::enable_shared_from_this<ConnRunner> {
+/// The connection's thread, and what it shares with the callers and the transport.
+class ConnRunner final : public packetHandler, public std::enable_shared_from_this<ConnRunner> {
 public:
-    static Result<std::shared_ptr<ConnRunner>> create(platform::Descriptor socket, const sockaddr_in& remote,
+    static Result<std::shared_ptr<ConnRunner>> create(std::shared_ptr<Transport> transport, const SocketAddress& remote,
                                                       Connection::Settings settings, Clock& clock);
 
     void start();
@@ -31,11 +31,16 @@ public:
     }
     bool wait(const Context& context, const std::function<bool()>& ready);
     bool attempt(const Context& context, const std::function<bool(Connection&)>& action);
-    /// Or, with `early`, until data can be sent.
+    /// The end of a dial: until the handshake is complete or, with `early`, data can be sent. Ends the connection when
+    /// it fails.
+    Result<> finishDial(const Context& context, bool early);
     Result<> waitForHandshake(const Context& context, bool early);
-    /// Until the last datagram has left.
-    void waitForEnd();
-    bool isOwnThread() const { return thread_ == std::this_thread::get_id(); }
+    /// Until the last datagram has left; returns at once on the connection's own thread.
+    void waitForEnd() override;
+
+    // For the transport.
+    void handlePacket(receivedPacket packet) override;
+    void destroy(const platform::Error& error) override;
 
     void setApplication(std::weak_ptr<Application> application) {
         std::lock_guard guard(mutex_);
@@ -43,21 +48,25 @@ public:
         wake();
     }
     const Context& context() const { return context_; }
-    const sockaddr_in& localAddress() const { return localAddress_; }
-    const sockaddr_in& remoteAddress() const { return remoteAddress_; }
+    SocketAddress localAddress() const { return transport_->socket().LocalAddr(); }
+    const SocketAddress& remoteAddress() const { return remoteAddress_; }
 
 private:
-    ConnRunner(UdpSocket socket, platform::Descriptor wakeUp, Connection::Settings settings, Clock& clock)
-        : clock_(clock), context_(clock), settings_(std::move(settings)), localAddress_(socket.localAddress()),
-          remoteAddress_(socket.remoteAddress()), socket_(std::move(socket)), wakeUp_(std::move(wakeUp)) {}
+    ConnRunner(std::shared_ptr<Transport> transport, const SocketAddress& remote, platform::Descriptor wakeUp,
+               Connection::Settings settings, Clock& clock)
+        : clock_(clock), context_(clock), settings_(std::move(settings)), remoteAddress_(remote),
+          transport_(std::move(transport)), wakeUp_(std::move(wakeUp)) {}
 
     void run(const Context& exit);
     void work(const Context& exit);
-    Result<> receive();
+    bool receive();
     Result<bool> send();
+    Result<bool> write(const OutgoingDatagram& datagram) const {
+        return transport_->socket().WritePacket(datagram.data, remoteAddress_, datagram.ecn);
+    }
     bool recreate();
-    void sayGoodbye(const Context& exit);
-    void sleep(Time deadline, const Context& exit, bool untilWritable);
+    void finish();
+    void sleep(Time deadline, const Context& exit);
     void wake() {
         busy_ = true;
         const std::uint64_t one = 1;
@@ -77,19 +86,28 @@ private:
     Clock& clock_;
     const Context context_;
     Connection::Settings settings_;
-    const sockaddr_in localAddress_;
-    const sockaddr_in remoteAddress_;
-    UdpSocket socket_; // the thread's own
+    const SocketAddress remoteAddress_;
+    const std::shared_ptr<Transport> transport_;
     const platform::Descriptor wakeUp_;
     std::atomic<std::thread::id> thread_;
     std::optional<OutgoingDatagram> unsent_; // the socket was full
     std::atomic<Time> deadline_{platform::never}; // for virtual clocks
     std::atomic<bool> busy_{true};
 
+    /// What the transport has left here for the next turn. Has a lock of its own: the transport must not wait.
+    struct Inbox {
+        std::deque<ReceivedDatagram> datagrams;
+        std::size_t missed = 0;
+        std::optional<platform::Error> end;
+    };
+    std::mutex inboxMutex_;
+    Inbox inbox_;
+
     std::mutex mutex_; // guards what follows
     std::condition_variable changed_;
     std::unique_ptr<Connection> connection_;
     std::weak_ptr<Application> application_;
+    bool isDialling_ = true; // nobody has seen the connection yet
     bool ended_ = false;
 };
 

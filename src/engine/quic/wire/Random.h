@@ -23,11 +23,23 @@ private:
 /// 8 to 20 random bytes: the destination of a client's first packet.
 Result<ConnectionID> GenerateConnectionIDForInitial();
 
-/// Random connection IDs of one length, 20 at the most.
-struct DefaultConnectionIDGenerator {
-    int ConnLen = 0;
-    Result<ConnectionID> GenerateConnectionID() const;
-    int ConnectionIDLen() const { return ConnLen; }
+/// Chooses the IDs that an endpoint gives to its connections; all have the same length. Safe from any thread.
+class ConnectionIDGenerator {
+public:
+    virtual ~ConnectionIDGenerator() = default;
+    virtual Result<ConnectionID> GenerateConnectionID() const = 0;
+    virtual int ConnectionIDLen() const = 0;
+};
+
+/// Random ones, 20 bytes long at the most.
+class DefaultConnectionIDGenerator final : public ConnectionIDGenerator {
+public:
+    explicit DefaultConnectionIDGenerator(int connLen) : ConnLen(connLen) {}
+    Result<ConnectionID> GenerateConnectionID() const override;
+    int ConnectionIDLen() const override { return ConnLen; }
+
+private:
+    const int ConnLen;
 };
 
 } // namespace engine::quic

@@ -71,7 +71,7 @@ TEST(ConnectionTest, AViolationEndsTheConnection) {
         }
         EXPECT_EQ(link.error(), error) << what;
         const bool isRemote = std::string(error).find("(remote)") != std::string::npos;
-        EXPECT_EQ(link.client->finish(link.now).has_value(), !isRemote) << what;
+        EXPECT_EQ(link.client->finish().has_value(), !isRemote) << what;
     }
 }
 
@@ -102,7 +102,7 @@ TEST(ConnectionTest, AStatelessResetEndsItWithoutAWord) {
         link.toClient(reset);
         EXPECT_EQ(link.error(), size == 21 ? StatelessResetError.text() : "");
     }
-    EXPECT_FALSE(link.client->finish(link.now));
+    EXPECT_FALSE(link.client->finish());
 }
 
 TEST(ConnectionTest, AcknowledgesInTime) {
@@ -243,7 +243,7 @@ TEST(CloseTest, TellsEachLevelWhatItMayKnow) {
     link.exchange();
     link.toClient(link.server.answers()); // 1-RTT keys exist, Initial keys still do
     link.client->CloseWithError(7, "secret " + std::string(5000, 'x'));
-    auto goodbye = link.client->finish(link.now);
+    auto goodbye = link.client->finish();
     ASSERT_TRUE(goodbye);
     EXPECT_EQ(goodbye->data.size(), 1280u);
     std::vector<std::string> seen;
@@ -259,7 +259,7 @@ TEST(CloseTest, ALongReasonIsCut) {
     Link link;
     link.connect();
     link.client->closeLocal(platform::Error(std::string(5000, 'x')));
-    auto goodbye = link.client->finish(link.now);
+    auto goodbye = link.client->finish();
     ASSERT_TRUE(goodbye);
     EXPECT_LE(goodbye->data.size(), 1280u);
     auto packets = link.server.receive(goodbye->data);

@@ -74,7 +74,7 @@ TEST(HandshakeTest, GivesUpOnASilentServer) {
     }
     EXPECT_TRUE(silent.client->Error()->is(IdleTimeoutError));
     EXPECT_EQ(silent.now, Time(1h + 1s));
-    EXPECT_FALSE(silent.client->finish(silent.now)) << "nothing is sent";
+    EXPECT_FALSE(silent.client->finish()) << "nothing is sent";
 
     // A server that answers and never gets on.
     Link slow;
@@ -111,7 +111,7 @@ TEST(HandshakeTest, ChecksTheServersConnectionIDs) {
         link.exchange();
         link.toClient(link.server.answers());
         EXPECT_THAT(link.error(), HasSubstr("TRANSPORT_PARAMETER_ERROR (local): " + std::string(error)));
-        EXPECT_TRUE(link.client->finish(link.now)) << "the server is told";
+        EXPECT_TRUE(link.client->finish()) << "the server is told";
     }
 }
 
@@ -176,7 +176,7 @@ TEST(VersionNegotiationTest, CountsOnlyFromWhoSawOurPacket) {
             EXPECT_EQ(next->nextVersion, Version::V2);
             EXPECT_EQ(next->nextPacketNumber, 2);
         }
-        EXPECT_FALSE(link.client->finish(link.now)) << "nothing is sent";
+        EXPECT_FALSE(link.client->finish()) << "nothing is sent";
     }
 }
 

@@ -66,7 +66,7 @@ TEST(HostileServerTest, NothingItSaysBreaksAnInvariant) {
         }
         if (!link.client->Error()) continue;
         ++ends[link.error().substr(0, link.error().find(' '))];
-        (void)link.client->finish(link.now);
+        (void)link.client->finish();
     }
     EXPECT_EQ(ends["INTERNAL_ERROR"], 0);
     EXPECT_GE(ends.size(), 5u) << "many kinds of violations";

@@ -24,7 +24,7 @@ struct Link {
 
     /// Begins the handshake; `connect` completes it and leaves nothing to be sent.
     void dial() {
-        client = *Connection::create({.config = *populateConfig(config),
+        client = *Connection::create({.config = populateConfig(config),
                                       .tls = clientTlsSettings(),
                                       .version = version,
                                       .versionNegotiated = versionNegotiated,

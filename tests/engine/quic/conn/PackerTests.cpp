@@ -60,7 +60,7 @@ protected:
     Framer framer{flow};
     CryptoStreamManager streams{Perspective::Client};
     RetransmissionQueue lost;
-    ConnIDManager ids{server.connID, [](Frame) {}};
+    ConnIDManager ids{server.connID, std::make_shared<ConnIDRegistry>(), [](Frame) {}};
     DatagramQueue datagrams;
     ReceivedPacketHandler received{Logger()};
     SentPacketHandler sent{{.InitialMaxDatagramSize = maxPacketSize}, rtt, stats, [](PacketNumber) {}, Logger()};

@@ -3,6 +3,7 @@
 #include "engine/quic/conn/MtuDiscoverer.h"
 
 #include <gmock/gmock.h>
+#include <set>
 
 using namespace engine::quic;
 using namespace std::chrono_literals;
@@ -47,7 +48,13 @@ TEST(MtuDiscovererTest, AnsweredAndLostProbesNarrowTheSearch) {
 
 TEST(ConnIDManagerTest, UsesRetiresAndRefusesIDs) {
     std::vector<std::uint64_t> retired;
-    ConnIDManager manager(ConnectionID(Bytes{0xff}), [&](Frame frame) {
+    struct Tokens : ConnIDRegistry {
+        std::set<StatelessResetToken> known;
+        void AddResetToken(const StatelessResetToken& token) override { known.insert(token); }
+        void RemoveResetToken(const StatelessResetToken& token) override { known.erase(token); }
+    };
+    const auto tokens = std::make_shared<Tokens>();
+    ConnIDManager manager(ConnectionID(Bytes{0xff}), tokens, [&](Frame frame) {
         retired.push_back(std::get<RetireConnectionIDFrame>(frame).SequenceNumber);
     });
     auto current = [&] { return manager.Get().String(); };
@@ -76,7 +83,17 @@ TEST(ConnIDManagerTest, UsesRetiresAndRefusesIDs) {
     for (int i = 0; i < 15'000; ++i) manager.SentPacket();
     EXPECT_EQ(current(), "05");
 
-    ConnIDManager empty(ConnectionID(), [](Frame) {});
+    EXPECT_EQ(manager.GetConnIDForPath(1)->String(), "06");
+    EXPECT_EQ(manager.GetConnIDForPath(1)->String(), "06");
+    EXPECT_EQ(manager.GetConnIDForPath(2)->String(), "07");
+    EXPECT_TRUE(manager.IsActiveResetToken(newID(7).StatelessResetToken));
+    manager.RetireConnIDForPath(2);
+    EXPECT_EQ(retired.back(), 7u);
+    EXPECT_THAT(tokens->known, ElementsAre(newID(5).StatelessResetToken, newID(6).StatelessResetToken));
+    manager.Close();
+    EXPECT_TRUE(tokens->known.empty());
+
+    ConnIDManager empty(ConnectionID(), tokens, [](Frame) {});
     EXPECT_EQ(empty.Add(newID(1)).error().as<TransportError>()->ErrorCode, TransportErrorCode::PROTOCOL_VIOLATION);
 }
 
@@ -105,7 +122,7 @@ TEST(ConnIDGeneratorTest, IssuesAndRetiresOurIDs) {
     EXPECT_FALSE(generator.Retire(7, other, now)) << "never issued";
     EXPECT_FALSE(generator.Retire(1, ConnectionID(Bytes{1}), now)) << "the packet itself came to it";
 
-    ConnIDGenerator alone(ConnectionID(), nullptr, queue);
+    ConnIDGenerator alone(ConnectionID(), std::make_shared<ConnIDRegistry>(), queue);
     ASSERT_TRUE(alone.SetMaxActiveConnIDs(8));
     EXPECT_EQ(issued.size(), 6u);
 }

@@ -69,7 +69,7 @@ TEST(TraceTest, TellsTheConnectionsLife) {
     const Frame data = StreamFrame{.StreamID = 3, .Data = Bytes(5), .DataLenPresent = true};
     link.toClient(link.server.packet(EncryptionLevel::OneRTT, {data, PathResponseFrame{}, data}));
     ASSERT_NE(link.error(), "");
-    link.client->finish(link.now);
+    link.client->finish();
     EXPECT_THAT(link.keeper->take(),
                 ElementsAre("received 1RTT, 5 bytes of stream 3, 5 bytes of stream 3", "connection_closed",
                             "sent initial", "sent handshake", "sent 1RTT", "end"))

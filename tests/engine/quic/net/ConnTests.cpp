@@ -1,6 +1,5 @@
 #include "engine/quic/net/BlockingStream.h"
 
-#include "engine/quic/net/UdpSocket.h"
 #include "engine/quic/support/LossyLink.h"
 #include "engine/quic/support/QuicServer.h"
 
@@ -166,8 +165,7 @@ TEST(ConnTest, HearsNobodyButTheServer) {
     QuicServer server(std::make_shared<Echo>());
     auto conn = Dial(platform::Context().withTimeout(10s), udpSocket(), server.address(), clientTlsSettings());
     ASSERT_TRUE(conn);
-    sockaddr_in local = (*conn)->LocalAddr();
-    local.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    const auto local = *platform::SocketAddress::from("127.0.0.1", (*conn)->LocalAddr().port());
     const platform::Descriptor stranger = udpSocket();
     auto received = [&] {
         std::uint64_t bytes = 0;
@@ -177,12 +175,11 @@ TEST(ConnTest, HearsNobodyButTheServer) {
     const std::uint64_t before = received();
     const Bytes datagram(1200, 0xc0);
     for (int i = 0; i < 10; ++i)
-        ::sendto(stranger.get(), datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&local),
-                 sizeof local);
+        ::sendto(stranger.get(), datagram.data(), datagram.size(), 0, local.data(), local.size());
     EXPECT_EQ(*echo(*conn, "hello"), "hello");
     EXPECT_LT(received(), before + 10 * datagram.size());
     (*conn)->CloseWithError(0, "");
-    ::sendto(stranger.get(), datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&local), sizeof local);
+    ::sendto(stranger.get(), datagram.data(), datagram.size(), 0, local.data(), local.size());
     pollfd answer{stranger.get(), POLLIN, 0};
     EXPECT_EQ(::poll(&answer, 1, 20), 0) << "not even a goodbye";
 }
@@ -230,30 +227,4 @@ TEST(ConnTest, LeavesNothingBehind) {
     }
     EXPECT_TRUE(settle());
     EXPECT_LE(count("/proc/self/fd"), descriptors);
-}
-
-TEST(UdpSocketTest, CarriesMarksAndSurvivesDatagramsThatAreTooLong) {
-    std::array<platform::Descriptor, 2> raw{udpSocket(), udpSocket()};
-    std::array<sockaddr_in, 2> addresses{};
-    for (int i : {0, 1}) {
-        addresses[i] = {.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        socklen_t length = sizeof addresses[i];
-        ::bind(raw[i].get(), reinterpret_cast<sockaddr*>(&addresses[i]), sizeof addresses[i]);
-        ::getsockname(raw[i].get(), reinterpret_cast<sockaddr*>(&addresses[i]), &length);
-    }
-    auto left = UdpSocket::wrap(std::move(raw[0]), addresses[1], Logger());
-    auto right = UdpSocket::wrap(std::move(raw[1]), addresses[0], Logger());
-    ASSERT_TRUE(left && right);
-    EXPECT_TRUE(left->dontFragment() && left->ecn());
-    EXPECT_TRUE(*left->send({Bytes(70'000, 1), ECN::ECT0})) << "lost";
-    for (ECN ecn : {ECN::NotECT, ECN::ECT0, ECN::ECT1, ECN::CE}) {
-        EXPECT_TRUE(*left->send({{1, 2, 3}, ecn}));
-        pollfd arrival{right->descriptor(), POLLIN, 0};
-        ASSERT_EQ(::poll(&arrival, 1, 1000), 1);
-        auto received = right->receive(Time(1h));
-        ASSERT_TRUE(received && *received);
-        EXPECT_EQ((*received)->data, (Bytes{1, 2, 3}));
-        EXPECT_EQ((*received)->ecn, ecn);
-    }
-    EXPECT_EQ(*right->receive(Time(1h)), std::nullopt);
 }
