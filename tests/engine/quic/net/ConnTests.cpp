@@ -210,21 +210,21 @@ TEST(ConnTest, LeavesNothingBehind) {
         const auto context = platform::Context().withTimeout(cancel ? 2ms : 10s);
         return Dial(context, udpSocket(), server.address(), clientTlsSettings());
     };
+    const char *const threads = "/proc/self/task", *const descriptors = "/proc/self/fd";
     // Late packets are still answered for a moment after the end.
-    const auto threads = count("/proc/self/task");
-    auto settle = [&] {
+    auto comesBackTo = [&](auto level, const char* folder) {
         const auto end = std::chrono::steady_clock::now() + 10s;
-        while (count("/proc/self/task") > threads && std::chrono::steady_clock::now() < end)
-            std::this_thread::sleep_for(10ms);
-        return count("/proc/self/task") <= threads;
+        while (count(folder) > level && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(10ms);
+        return count(folder) <= level;
     };
+    const auto threadsBefore = count(threads);
     dial(false)->reset(); // makes what the process keeps
-    ASSERT_TRUE(settle());
-    const auto descriptors = count("/proc/self/fd");
+    ASSERT_TRUE(comesBackTo(threadsBefore, threads));
+    const auto descriptorsBefore = count(descriptors);
     for (int i = 0; i < 200; ++i) {
         auto conn = dial(i % 2);
         EXPECT_TRUE(conn || i % 2) << conn.error().text();
     }
-    EXPECT_TRUE(settle());
-    EXPECT_LE(count("/proc/self/fd"), descriptors);
+    EXPECT_TRUE(comesBackTo(threadsBefore, threads));
+    EXPECT_TRUE(comesBackTo(descriptorsBefore, descriptors));
 }
