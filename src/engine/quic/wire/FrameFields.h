@@ -8,7 +8,7 @@
 //   flag(name, value, bit)              a bit of the type
 //   streamType(value)                   the lowest bit of the type
 //   data(offset, bytes, hasLength)      stream data, to the end of the packet when there is no length
-//   token, text, array, connectionID, microseconds
+//   token, text, array, resetToken, connectionID, microseconds
 //   check(valid, message)               a rule for what is read
 
 #include "engine/quic/wire/Frames.h"
@@ -135,7 +135,7 @@ void fields(IO& io, FrameRef<NewConnectionIDFrame> auto& f) {
                            f.SequenceNumber);
     });
     io.connectionID("ConnectionID", f.ConnectionID);
-    io.array("StatelessResetToken", f.StatelessResetToken);
+    io.resetToken("StatelessResetToken", f.StatelessResetToken);
 }
 
 template <class IO>

@@ -52,6 +52,7 @@ public:
     }
     void token(const char*, Bytes& bytes) { data(0, bytes, true); }
     void text(const char*, std::string& text) { text = platform::textOf(reader_.bytes(reader_.varint())); }
+    void resetToken(const char* name, StatelessResetToken& token) { array(name, token); }
     template <std::size_t N>
     void array(const char*, std::array<std::uint8_t, N>& value) {
         ByteView bytes = reader_.bytes(N);

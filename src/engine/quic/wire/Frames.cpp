@@ -30,6 +30,7 @@ public:
     void token(const char*, ByteView bytes) { data(0, bytes, true); }
     void text(const char*, std::string_view text) { data(0, platform::bytesOf(text), true); }
     void array(const char*, ByteView bytes) { raw(bytes); }
+    void resetToken(const char*, ByteView bytes) { raw(bytes); }
     void connectionID(const char*, const ConnectionID& id) {
         raw(std::array{static_cast<std::uint8_t>(id.Len())});
         raw(id.Bytes());
@@ -68,7 +69,9 @@ public:
         number("Data length", bytes.size());
         number("Offset + Data length", offset + static_cast<ByteCount>(bytes.size()));
     }
-    void token(const char* name, ByteView bytes) { array(name, bytes); }
+    // Who knows a token can use it: no log shows one.
+    void token(const char* name, ByteView bytes) { add(name, fmt::format("{} bytes", bytes.size())); }
+    void resetToken(const char* name, ByteView bytes) { token(name, bytes); }
     void text(const char* name, const std::string& text) { add(name, text); }
     void array(const char* name, ByteView bytes) { add(name, "0x" + coding::hex(bytes)); }
     void connectionID(const char* name, const ConnectionID& id) { add(name, id.String()); }

@@ -1,7 +1,5 @@
 #include "engine/quic/wire/Header.h"
 
-#include "coding/Text.h"
-
 namespace engine::quic {
 
 namespace {
@@ -131,7 +129,7 @@ void ExtendedHeader::Log(const Logger& logger) const {
     if (!logger.Debug()) return;
     std::string token;
     if (Type == PacketType::Initial || Type == PacketType::Retry)
-        token = Token.empty() ? "Token: (empty), " : fmt::format("Token: 0x{}, ", coding::hex(Token));
+        token = Token.empty() ? "Token: (empty), " : fmt::format("Token: {} bytes, ", Token.size());
     std::string ids = fmt::format("Type: {}, DestConnectionID: {}, SrcConnectionID: {}, {}", String(Type),
                                   DestConnectionID.String(), SrcConnectionID.String(), token);
     if (Type == PacketType::Retry)

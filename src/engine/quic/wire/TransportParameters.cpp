@@ -331,7 +331,7 @@ std::string TransportParameters::String() const {
                         InitialMaxStreamDataBidiLocal, InitialMaxStreamDataBidiRemote, InitialMaxStreamDataUni,
                         InitialMaxData, MaxBidiStreamNum, MaxUniStreamNum, coding::durationText(MaxIdleTimeout),
                         AckDelayExponent, coding::durationText(MaxAckDelay), ActiveConnectionIDLimit);
-    if (StatelessResetToken) text += ", StatelessResetToken: 0x" + coding::hex(*StatelessResetToken);
+    if (StatelessResetToken) text += ", StatelessResetToken: 16 bytes";
     if (MaxDatagramFrameSize != noByteCount) text += fmt::format(", MaxDatagramFrameSize: {}", MaxDatagramFrameSize);
     text += fmt::format(", EnableResetStreamAt: {}", EnableResetStreamAt);
     if (MinAckDelay) text += fmt::format(", MinAckDelay: {}", coding::durationText(*MinAckDelay));

@@ -39,7 +39,7 @@ TEST(FrameTest, ReadsAndWritesEveryFrame) {
         {"24 04 4100 0a 05", "ResetStreamFrame{StreamID: 4, ErrorCode: 0x100, FinalSize: 10}"},
         {"05 04 4100", "StopSendingFrame{StreamID: 4, ErrorCode: 0x100}"},
         {"06 05 02 abcd", "CryptoFrame{Offset: 5, Data length: 2, Offset + Data length: 7}"},
-        {"07 03 010203", "NewTokenFrame{Token: 0x010203}"},
+        {"07 03 010203", "NewTokenFrame{Token: 3 bytes}"},
         {"08 04 abcd", "StreamFrame{StreamID: 4, Fin: false, Offset: 0, Data length: 2, Offset + Data length: 2}"},
         {"0f 04 05 02 abcd", "StreamFrame{StreamID: 4, Fin: true, Offset: 5, Data length: 2, Offset + Data length: 7}"},
         {"10 4321", "MaxDataFrame{MaximumData: 801}"},
@@ -52,7 +52,7 @@ TEST(FrameTest, ReadsAndWritesEveryFrame) {
         {"17 07", "StreamsBlockedFrame{Type: uni, MaxStreams: 7}"},
         {"18 03 02 04 deadbeef 000102030405060708090a0b0c0d0e0f",
          "NewConnectionIDFrame{SequenceNumber: 3, RetirePriorTo: 2, ConnectionID: deadbeef, StatelessResetToken: "
-         "0x000102030405060708090a0b0c0d0e0f}"},
+         "16 bytes}"},
         {"19 07", "RetireConnectionIDFrame{SequenceNumber: 7}"},
         {"1a 0102030405060708", "PathChallengeFrame{Data: 0x0102030405060708}"},
         {"1b 0102030405060708", "PathResponseFrame{Data: 0x0102030405060708}"},

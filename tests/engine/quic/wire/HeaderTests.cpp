@@ -27,7 +27,7 @@ TEST(HeaderTest, LongHeadersBothWays) {
          "2, "
          "PacketNumberLen: 4, Length: 1182, Version: v1}\n"},
         {"c1 00000001 00 08 f067a5502a4262b5 02 abcd 4025 0001",
-         "Type: Initial, DestConnectionID: (empty), SrcConnectionID: f067a5502a4262b5, Token: 0xabcd, PacketNumber: "
+         "Type: Initial, DestConnectionID: (empty), SrcConnectionID: f067a5502a4262b5, Token: 2 bytes, PacketNumber: "
          "1, "
          "PacketNumberLen: 2, Length: 37, Version: v1}\n"},
         {"d3 6b3343cf 01 aa 01 bb 00 4025 00000002", "Type: Initial, DestConnectionID: aa, SrcConnectionID: bb, Token: "
