@@ -77,6 +77,8 @@ void QuicServer::serve(const platform::Context& context) {
         while (SSL* accepted = SSL_accept_connection(listener_.get(), SSL_ACCEPT_CONNECTION_NO_BLOCK)) {
             SSL_set_default_stream_mode(accepted, SSL_DEFAULT_STREAM_MODE_NONE);
             SSL_set_incoming_stream_policy(accepted, SSL_INCOMING_STREAM_POLICY_ACCEPT, 0);
+            // What a full stream didn't take is tried again from another place, with more behind it.
+            SSL_set_mode(accepted, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
             connections.emplace_back(new QuicConnection(SslPointer(accepted)));
         }
         timeval timeout{1, 0};
