@@ -1,12 +1,15 @@
-// sources: src/engine/quic/http3/ClientConn.cpp src/engine/quic/http3/RequestStream.cpp
+// sources: src/engine/quic/http3/ClientConn.cpp src/engine/quic/http3/RawConn.cpp src/engine/quic/http3/Stream.cpp
+// sources: src/engine/quic/http3/RequestStream.cpp src/engine/quic/http3/ResponseBody.cpp
 // sources: src/engine/quic/http3/Frames.cpp src/engine/quic/http3/Errors.cpp src/engine/quic/http3/GzipReader.cpp
 // sources: src/engine/quic/http3/HeaderFields.cpp src/engine/quic/http3/Qpack.cpp src/engine/quic/http3/Trace.cpp
+// sources: src/engine/quic/net/BlockingStream.cpp src/engine/quic/net/StreamDeadline.cpp
 // sources: src/engine/quic/streams/Framer.cpp src/engine/quic/streams/FrameSorter.cpp
 // sources: src/engine/quic/streams/ReceiveStream.cpp src/engine/quic/streams/SendStream.cpp
 // sources: src/engine/quic/streams/StreamsMap.cpp src/engine/quic/recovery/FlowController.cpp
 // sources: src/engine/quic/recovery/RTTStats.cpp src/engine/quic/wire/Errors.cpp src/engine/quic/wire/Frames.cpp
 // sources: src/engine/quic/wire/Logger.cpp src/engine/quic/wire/Types.cpp src/engine/quic/wire/Varint.cpp
 // sources: src/coding/Text.cpp src/platform/Error.cpp src/platform/Clock.cpp src/platform/Context.cpp
+// sources: src/platform/Background.cpp src/platform/Thread.cpp src/platform/SocketAddress.cpp
 // sources: src/platform/http/Headers.cpp src/platform/http/Url.cpp src/platform/http/Request.cpp
 // libraries: nghttp3 idn2 z fmt ssl crypto
 
@@ -21,28 +24,28 @@ using namespace engine::http3;
 namespace {
 
 std::string outcome(ByteView control, ByteView response, std::size_t step) {
-    FakeConnection connection;
-    ClientConn client(connection, {});
+    auto connection = std::make_shared<ScriptedConnection>();
+    const ClientConn client(connection, {});
+    connection->setServer([=, core = &connection->core, ended = false]() mutable {
+        if (!core->sent(0).fin || ended) return;
+        ByteView& rest = control.empty() ? response : control;
+        const ByteView part = rest.first(std::min(step, rest.size()));
+        core->serverSends(control.empty() ? 0 : 3, Bytes(part.begin(), part.end()));
+        rest = rest.subspan(part.size());
+        ended = control.empty() && response.empty();
+        if (ended) core->serverSends(0, {}, true);
+    });
     Request request;
     request.url = {.scheme = "https", .host = "server.example"};
-    request.maxBodySize = 1000;
-    const auto exchange = *client.Begin(request);
-    auto send = [&](engine::quic::StreamID id, ByteView data) {
-        while (!data.empty()) {
-            const ByteView part = data.first(std::min(step, data.size()));
-            connection.serverSends(id, Bytes(part.begin(), part.end()));
-            client.Process();
-            data = data.subspan(part.size());
-        }
-    };
-    send(3, control);
-    send(0, response);
-    connection.serverSends(0, {}, true);
-    client.Process();
-    if (!exchange->Outcome()) std::abort();
-    const auto& result = *exchange->Outcome();
-    return connection.closed + "|" +
-           (result ? result->statusLine + std::string(platform::textOf(result->body)) : result.error().text());
+    auto result = client.RoundTrip(request);
+    if (!result) return connection->core.closed + "|" + result.error().text();
+    std::string text = connection->core.closed + "|" + result->head.statusLine;
+    std::array<std::uint8_t, 100> buffer;
+    for (;;) {
+        auto [count, error] = result->body->Read(buffer);
+        text.append(buffer.begin(), buffer.begin() + count);
+        if (error) return text + "|" + error->text() + "|" + connection->core.closed;
+    }
 }
 
 } // namespace

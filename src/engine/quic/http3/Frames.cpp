@@ -1,5 +1,7 @@
 #include "engine/quic/http3/Frames.h"
 
+#include "engine/quic/http3/Trace.h"
+
 #include <fmt/format.h>
 
 namespace engine::http3 {
@@ -23,13 +25,12 @@ void appendHeader(Bytes& buffer, std::uint64_t frameType, std::uint64_t length) 
     quic::quicvarint::Append(buffer, length);
 }
 
-Result<SettingsFrame> parseSettingsFrame(ByteView payload) {
-    SettingsFrame frame;
-    bool seenDatagram = false, seenExtendedConnect = false;
-    auto flag = [](bool& seen, bool& value, std::uint64_t id, std::uint64_t received, const char* name) -> Result<> {
-        if (std::exchange(seen, true)) return fail(fmt::format("duplicate setting: {}", id));
-        if (received > 1) return fail(fmt::format("invalid value for {}: {}", name, received));
-        value = received == 1;
+Result<trace::SettingsFrame> parseSettingsFrame(ByteView payload) {
+    trace::SettingsFrame frame;
+    auto flag = [](std::optional<bool>& setting, std::uint64_t id, std::uint64_t value, const char* name) -> Result<> {
+        if (setting) return fail(fmt::format("duplicate setting: {}", id));
+        if (value > 1) return fail(fmt::format("invalid value for {}: {}", name, value));
+        setting = value == 1;
         return {};
     };
 
@@ -44,15 +45,25 @@ Result<SettingsFrame> parseSettingsFrame(ByteView payload) {
             if (frame.MaxFieldSectionSize >= 0) return fail(fmt::format("duplicate setting: {}", id));
             frame.MaxFieldSectionSize = static_cast<std::int64_t>(value);
         } else if (id == setting::enableConnectProtocol) {
-            taken = flag(seenExtendedConnect, frame.ExtendedConnect, id, value, "SETTINGS_ENABLE_CONNECT_PROTOCOL");
+            taken = flag(frame.ExtendedConnect, id, value, "SETTINGS_ENABLE_CONNECT_PROTOCOL");
         } else if (id == setting::h3Datagram) {
-            taken = flag(seenDatagram, frame.Datagram, id, value, "SETTINGS_H3_DATAGRAM");
+            taken = flag(frame.Datagram, id, value, "SETTINGS_H3_DATAGRAM");
         } else if (!frame.Other.emplace(id, value).second) {
             return fail(fmt::format("duplicate setting: {}", id));
         }
         if (!taken) return fail(taken.error());
     }
     return frame;
+}
+
+/// A frame whose payload is of no interest, as a recorder hears of it.
+trace::Frame skippedFrame(std::uint64_t frameType) {
+    switch (frameType) {
+    case 0x03: return trace::CancelPushFrame{};
+    case 0x05: return trace::PushPromiseFrame{};
+    case 0x0d: return trace::MaxPushIDFrame{};
+    default: return trace::UnknownFrame{frameType};
+    }
 }
 
 } // namespace
@@ -73,16 +84,34 @@ void Append(Bytes& buffer, const SettingsFrame& frame) {
     quic::append(buffer, payload);
 }
 
+// MARK: parsing
+
 std::optional<std::uint64_t> FrameParser::takeVarint(ByteView& data) {
     while (!data.empty()) {
         varint_.push_back(data.front());
         data = data.subspan(1);
-        if (varint_.size() < std::size_t{1} << (varint_.front() >> 6)) continue;
+        if (missingOfVarint() > 0) continue;
         std::uint64_t value = quic::quicvarint::Parse(varint_)->value;
         varint_.clear();
         return value;
     }
     return std::nullopt;
+}
+
+/// Of the current integer; 1 before its first byte.
+std::size_t FrameParser::missingOfVarint() const {
+    return varint_.empty() ? 1 : (std::size_t{1} << (varint_.front() >> 6)) - varint_.size();
+}
+
+std::size_t FrameParser::Wanted() const {
+    switch (stage_) {
+    case Stage::Type: return missingOfVarint() + 1; // the length takes a byte at least
+    case Stage::Length:
+    case Stage::GoAway: return missingOfVarint();
+    case Stage::Settings: return length_ - payload_.size();
+    case Stage::Skip: return length_;
+    }
+    return 1;
 }
 
 bool FrameParser::takePayload(ByteView& data) {
@@ -92,13 +121,44 @@ bool FrameParser::takePayload(ByteView& data) {
     return payload_.size() == length_;
 }
 
+/// Type and length are known: a frame whose payload the caller takes, or the next stage.
+Result<std::optional<Frame>> FrameParser::beginPayload() {
+    const trace::RawInfo whole = trace::rawInfo(headerLen_ + length_, length_);
+    stage_ = Stage::Type;
+    if (type_ == type::data) {
+        record(recorder_, [&] { return trace::FrameParsed{streamID_, whole, trace::DataFrame{}}; });
+        return DataFrame{length_};
+    }
+    if (type_ == type::headers) return HeadersFrame{length_, headerLen_};
+    if (isReserved(type_)) {
+        record(recorder_, [&] { return trace::FrameParsed{streamID_, whole, trace::ReservedFrame{type_}}; });
+        return fail(
+            platform::Error::with(ReservedFrameType{type_}, fmt::format("http3: reserved frame type: {}", type_)));
+    }
+
+    payload_.clear();
+    if (type_ == type::settings) {
+        if (length_ > maxSettingsSize) return fail(fmt::format("unexpected size for SETTINGS frame: {}", length_));
+        stage_ = Stage::Settings;
+    } else if (type_ == type::goAway) {
+        stage_ = Stage::GoAway;
+    } else {
+        stage_ = Stage::Skip;
+        record(recorder_,
+               [&] { return trace::FrameParsed{streamID_, trace::rawInfo(headerLen_, length_), skippedFrame(type_)}; });
+    }
+    return std::nullopt;
+}
+
 Result<std::optional<Frame>> FrameParser::ParseNext(ByteView& data) {
     for (;;) {
+        const std::size_t available = data.size() + varint_.size();
         switch (stage_) {
         case Stage::Type: {
             auto value = takeVarint(data);
             if (!value) return std::nullopt;
             type_ = *value;
+            headerLen_ = available - data.size();
             stage_ = Stage::Length;
             break;
         }
@@ -106,35 +166,35 @@ Result<std::optional<Frame>> FrameParser::ParseNext(ByteView& data) {
             auto value = takeVarint(data);
             if (!value) return std::nullopt;
             length_ = *value;
-            stage_ = Stage::Type;
-            if (type_ == type::data) return DataFrame{length_};
-            if (type_ == type::headers) return HeadersFrame{length_};
-            if (isReserved(type_)) {
-                return fail(platform::Error::with(ReservedFrameType{type_},
-                                                  fmt::format("http3: reserved frame type: {}", type_)));
-            }
-            if (type_ == type::settings && length_ > maxSettingsSize) {
-                return fail(fmt::format("unexpected size for SETTINGS frame: {}", length_));
-            }
-            payload_.clear();
-            stage_ = type_ == type::settings ? Stage::Settings : type_ == type::goAway ? Stage::GoAway : Stage::Skip;
+            headerLen_ += available - data.size();
+            if (auto frame = beginPayload(); !frame || *frame) return frame;
             break;
         }
         case Stage::Settings: {
             if (!takePayload(data)) return std::nullopt;
             stage_ = Stage::Type;
-            Result<SettingsFrame> frame = parseSettingsFrame(payload_);
+            Result<trace::SettingsFrame> frame = parseSettingsFrame(payload_);
             if (!frame) return fail(frame.error());
-            return std::move(*frame);
+            record(recorder_, [&] {
+                return trace::FrameParsed{streamID_, trace::rawInfo(headerLen_ + length_, length_), *frame};
+            });
+            return SettingsFrame{.MaxFieldSectionSize = frame->MaxFieldSectionSize,
+                                 .Datagram = frame->Datagram.value_or(false),
+                                 .ExtendedConnect = frame->ExtendedConnect.value_or(false),
+                                 .Other = std::move(frame->Other)};
         }
         case Stage::GoAway: {
             // The integer alone says how long the payload is; the frame's length must agree.
-            std::size_t taken = data.size() + varint_.size();
             auto value = takeVarint(data);
             if (!value) return std::nullopt;
-            if (taken - data.size() != length_) return fail("GOAWAY frame: inconsistent length");
+            if (available - data.size() != length_) return fail("GOAWAY frame: inconsistent length");
             stage_ = Stage::Type;
-            return GoAwayFrame{static_cast<quic::StreamID>(*value)};
+            const auto id = static_cast<quic::StreamID>(*value);
+            record(recorder_, [&] {
+                return trace::FrameParsed{streamID_, trace::rawInfo(headerLen_ + length_, length_),
+                                          trace::GoAwayFrame{id}};
+            });
+            return GoAwayFrame{id};
         }
         case Stage::Skip: {
             std::uint64_t skipped = std::min<std::uint64_t>(data.size(), length_);

@@ -1,7 +1,5 @@
 #include "engine/quic/http3/GzipReader.h"
 
-#include "platform/http/Request.h"
-
 #include <array>
 #include <new>
 #include <zlib.h>
@@ -17,38 +15,38 @@ struct GzipReader::State {
 
     z_stream stream{};
     bool atStart = true; // of a member: a stream is one or more of them
+    std::array<std::uint8_t, 16384> input;
 };
 
-GzipReader::GzipReader() : state_(std::make_unique<State>()) {}
+GzipReader::GzipReader(std::shared_ptr<Body> compressed)
+    : compressed_(std::move(compressed)), state_(std::make_unique<State>()) {}
 GzipReader::~GzipReader() = default;
 
-Result<> GzipReader::Write(platform::ByteView compressed, platform::Bytes& output, std::size_t maxSize) {
+StreamProgress GzipReader::Read(std::span<std::uint8_t> buffer) {
+    if (error_ || buffer.empty()) return {0, error_};
     z_stream& stream = state_->stream;
-    stream.next_in = const_cast<Bytef*>(compressed.data());
-    stream.avail_in = static_cast<uInt>(compressed.size());
-    std::array<Bytef, 16384> buffer;
-    do {
-        stream.next_out = buffer.data();
-        stream.avail_out = buffer.size();
+    stream.next_out = buffer.data();
+    stream.avail_out = static_cast<uInt>(buffer.size());
+    for (;;) {
         if (stream.avail_in > 0) state_->atStart = false;
-        int result = inflate(&stream, Z_NO_FLUSH);
+        const int result = inflate(&stream, Z_NO_FLUSH);
         if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR) {
-            return fail(std::string("gzip: ") + (stream.msg ? stream.msg : zError(result)));
+            error_ = platform::Error(std::string("gzip: ") + (stream.msg ? stream.msg : zError(result)));
+            return {0, error_};
         }
-        std::size_t count = buffer.size() - stream.avail_out;
-        if (count > maxSize - std::min(maxSize, output.size())) return fail(platform::http::bodyTooLong(maxSize));
-        output.insert(output.end(), buffer.begin(), buffer.begin() + static_cast<std::ptrdiff_t>(count));
         if (result == Z_STREAM_END) {
             inflateReset(&stream);
             state_->atStart = true;
         }
-    } while (stream.avail_in > 0 || stream.avail_out == 0);
-    return {};
-}
+        if (const std::size_t count = buffer.size() - stream.avail_out; count > 0) return {count};
+        if (stream.avail_in > 0) continue;
 
-Result<> GzipReader::Finish() const {
-    if (!state_->atStart) return fail(quic::ErrUnexpectedEOF);
-    return {};
+        auto [count, error] = compressed_->Read(state_->input);
+        stream.next_in = state_->input.data();
+        stream.avail_in = static_cast<uInt>(count);
+        if (count > 0 || !error) continue;
+        return {0, error->is(quic::ErrEOF) && !state_->atStart ? quic::ErrUnexpectedEOF : *error};
+    }
 }
 
 } // namespace engine::http3

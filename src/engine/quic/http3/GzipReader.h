@@ -1,27 +1,24 @@
 #pragma once
-// Decompresses a gzip stream (RFC 1952) piece by piece, as a response's body arrives.
+// The body inside a gzip stream (RFC 1952).
 
-#include "engine/quic/http3/Errors.h"
-
-#include <memory>
+#include "engine/quic/http3/Message.h"
 
 namespace engine::http3 {
 
-class GzipReader {
+class GzipReader final : public Body {
 public:
-    GzipReader();
-    ~GzipReader();
+    explicit GzipReader(std::shared_ptr<Body> compressed);
+    ~GzipReader() override;
 
-    /// Appends what comes out to `output`. Fails for data that is no gzip, and with `bodyTooLong` once `output`
-    /// would grow beyond `maxSize`.
-    Result<> Write(platform::ByteView compressed, platform::Bytes& output, std::size_t maxSize);
-
-    /// To be called at the end of the input: fails when it was cut short.
-    Result<> Finish() const;
+    /// What is no gzip fails for good.
+    StreamProgress Read(std::span<std::uint8_t> buffer) override;
+    void Close() override { compressed_->Close(); }
 
 private:
     struct State;
-    std::unique_ptr<State> state_;
+    const std::shared_ptr<Body> compressed_;
+    const std::unique_ptr<State> state_;
+    std::optional<platform::Error> error_;
 };
 
 } // namespace engine::http3

@@ -21,8 +21,8 @@ namespace {
 
 constexpr std::string_view userAgent = "vexnora HTTP/3";
 
-template <std::size_t n>
-bool contains(const std::array<std::string_view, n>& names, std::string_view name) {
+template <class Names>
+bool contains(const Names& names, std::string_view name) {
     return std::find(names.begin(), names.end(), name) != names.end();
 }
 
@@ -109,6 +109,11 @@ Result<std::string> toASCII(const std::string& host) {
 
 // MARK: sending
 
+std::int64_t contentLength(const Request& request, const RequestExtras& extras) {
+    if (extras.Body) return std::max<std::int64_t>(0, extras.ContentLength);
+    return request.body ? static_cast<std::int64_t>(request.body->size()) : 0;
+}
+
 bool isExtendedConnect(const Request& request, const RequestExtras& extras) {
     return request.method == "CONNECT" && !extras.Protocol.empty() && extras.Protocol != "HTTP/1.1";
 }
@@ -148,9 +153,10 @@ Result<std::vector<Field>> encodeHeaders(const Request& request, const RequestEx
     // An empty one means that none is wanted.
     if (std::string own = request.headers.get("User-Agent"); !own.empty()) add("user-agent", own);
 
-    std::size_t length = request.body ? request.body->size() : 0;
-    bool mayHaveBody = request.method == "PUT" || request.method == "POST" || request.method == "PATCH";
-    if (length > 0 || (!request.body && mayHaveBody)) add("content-length", std::to_string(length));
+    const bool hasBody = extras.Body || request.body;
+    const bool mayHaveBody = request.method == "PUT" || request.method == "POST" || request.method == "PATCH";
+    const std::int64_t length = contentLength(request, extras);
+    if (length > 0 || (!hasBody && mayHaveBody)) add("content-length", std::to_string(length));
     if (requestGzip) add("accept-encoding", "gzip");
     if (!request.headers.contains("User-Agent")) add("user-agent", std::string(userAgent));
     return fields;
@@ -164,11 +170,13 @@ std::vector<Field> encodeTrailers(const Headers& trailers) {
     return fields;
 }
 
-Bytes headersFrame(std::span<const Field> fields) {
+Bytes headersFrame(std::span<const Field> fields, quic::StreamID streamID,
+                   const std::shared_ptr<quic::Recorder>& recorder) {
     Bytes section = encodeFields(fields);
     Bytes frame;
     Append(frame, HeadersFrame{section.size()});
     quic::append(frame, section);
+    qlogCreatedHeadersFrame(recorder, streamID, trace::rawInfo(frame.size(), section.size()), fields);
     return frame;
 }
 
@@ -234,7 +242,7 @@ Result<Header> parseHeaders(FieldSource& source, bool isRequest, std::size_t siz
     return header;
 }
 
-Result<std::int64_t> updateResponseFromHeaders(Response& response, FieldSource& source, std::size_t sizeLimit) {
+Result<> updateResponseFromHeaders(StreamedResponse& response, FieldSource& source, std::size_t sizeLimit) {
     Result<Header> header = parseHeaders(source, false, sizeLimit);
     if (!header) return fail(header.error());
     if (header->Status.empty()) return fail("missing :status field");
@@ -244,12 +252,29 @@ Result<std::int64_t> updateResponseFromHeaders(Response& response, FieldSource& 
     auto status = parseNumber<int>(digits);
     if (!status) return fail("invalid status code", notANumber(header->Status));
 
-    response.protocol = "HTTP/3.0";
-    response.status = *status;
-    response.statusLine = fmt::format("{} {}", header->Status, platform::http::reasonPhrase(*status));
-    response.headers = std::move(header->Headers);
-    response.headers.remove("Trailer"); // an announcement only: the trailers that come have their own place
-    return header->ContentLength;
+    response.head.protocol = "HTTP/3.0";
+    response.head.status = *status;
+    response.head.statusLine = fmt::format("{} {}", header->Status, platform::http::reasonPhrase(*status));
+    response.announcedTrailers = extractAnnouncedTrailers(header->Headers);
+    response.head.headers = std::move(header->Headers);
+    response.contentLength = header->ContentLength;
+    return {};
+}
+
+std::vector<std::string> extractAnnouncedTrailers(Headers& headers) {
+    std::vector<std::string> names;
+    for (const std::string& value : headers.values("Trailer")) {
+        for (std::size_t start = 0, end = 0; end != value.npos; start = end + 1) {
+            end = value.find(',', start);
+            std::string_view name = std::string_view(value).substr(start, end - start);
+            constexpr std::string_view blanks = " \t\r\n";
+            name.remove_prefix(std::min(name.find_first_not_of(blanks), name.size()));
+            name = name.substr(0, name.find_last_not_of(blanks) + 1);
+            if (std::string canonical = canonicalName(name); !contains(names, canonical)) names.push_back(canonical);
+        }
+    }
+    headers.remove("Trailer");
+    return names;
 }
 
 Result<Headers> parseTrailers(FieldSource& source, std::size_t sizeLimit) {

@@ -2,23 +2,13 @@
 // From an HTTP request to its header section, and from a received section to a response or its trailers, with
 // the checks of RFC 9114, sections 4.2 and 4.3.
 
+#include "engine/quic/http3/Message.h"
 #include "engine/quic/http3/Qpack.h"
-#include "platform/http/Request.h"
 
 namespace engine::http3 {
 
-using platform::http::Headers;
-using platform::http::Request;
-using platform::http::Response;
-
-/// What HTTP/3 can do beyond the request record that all transports share.
-struct RequestExtras {
-    /// Makes a CONNECT request an extended one (RFC 9220).
-    std::string Protocol;
-    /// Sent after the body. Names that may not travel there are left out.
-    Headers Trailers;
-};
-
+/// Of the request's body; 0 without one, and when it isn't declared.
+std::int64_t contentLength(const Request& request, const RequestExtras& extras);
 bool isExtendedConnect(const Request& request, const RequestExtras& extras);
 
 /// The request's header section in the order it is sent. With `requestGzip` the client itself asks for
@@ -27,8 +17,9 @@ Result<std::vector<Field>> encodeHeaders(const Request& request, const RequestEx
 /// The trailer section; empty when there is nothing to send.
 std::vector<Field> encodeTrailers(const Headers& trailers);
 
-/// A HEADERS frame with the section inside.
-Bytes headersFrame(std::span<const Field> fields);
+/// A HEADERS frame with the section inside, as the recorder hears.
+Bytes headersFrame(std::span<const Field> fields, quic::StreamID streamID = -1,
+                   const std::shared_ptr<quic::Recorder>& recorder = nullptr);
 
 struct Header {
     std::string Path, Method, Authority, Scheme, Status, Protocol; // the pseudo-headers; "" when absent
@@ -39,8 +30,11 @@ struct Header {
 /// A section larger than `sizeLimit`, counted as name, value and 32 bytes a field, is refused; here and below.
 Result<Header> parseHeaders(FieldSource& source, bool isRequest, std::size_t sizeLimit);
 
-/// Fills in all but the body, and returns the declared content length, -1 without one.
-Result<std::int64_t> updateResponseFromHeaders(Response& response, FieldSource& source, std::size_t sizeLimit);
+/// Fills in all but TLS and the body.
+Result<> updateResponseFromHeaders(StreamedResponse& response, FieldSource& source, std::size_t sizeLimit);
+
+/// Takes the announcement out of the headers and returns the names in it.
+std::vector<std::string> extractAnnouncedTrailers(Headers& headers);
 
 Result<Headers> parseTrailers(FieldSource& source, std::size_t sizeLimit);
 

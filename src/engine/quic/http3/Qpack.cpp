@@ -53,7 +53,7 @@ Bytes encodeFields(std::span<const Field> fields) {
 }
 
 struct FieldSource::State {
-    explicit State(ByteView section) : rest(section) {
+    State(ByteView section, std::vector<Field>* collector) : rest(section), collector(collector) {
         allocated(nghttp3_qpack_decoder_new(&decoder, 0, 0, nghttp3_mem_default()));
         allocated(nghttp3_qpack_stream_context_new(&context, 0, nghttp3_mem_default()));
     }
@@ -63,12 +63,14 @@ struct FieldSource::State {
     }
 
     ByteView rest;
+    std::vector<Field>* const collector;
     bool ended = false;
     nghttp3_qpack_decoder* decoder = nullptr;
     nghttp3_qpack_stream_context* context = nullptr;
 };
 
-FieldSource::FieldSource(ByteView section) : state_(std::make_unique<State>(section)) {}
+FieldSource::FieldSource(ByteView section, std::vector<Field>* collector)
+    : state_(std::make_unique<State>(section, collector)) {}
 FieldSource::~FieldSource() = default;
 
 Result<std::optional<Field>> FieldSource::Next() {
@@ -80,7 +82,11 @@ Result<std::optional<Field>> FieldSource::Next() {
         if (taken < 0) return fail(qpackError(static_cast<int>(taken)));
         state_->rest = state_->rest.subspan(static_cast<std::size_t>(taken));
         if (flags & NGHTTP3_QPACK_DECODE_FLAG_FINAL) state_->ended = true;
-        if (flags & NGHTTP3_QPACK_DECODE_FLAG_EMIT) return Field{takeText(pair.name), takeText(pair.value)};
+        if (flags & NGHTTP3_QPACK_DECODE_FLAG_EMIT) {
+            Field field{takeText(pair.name), takeText(pair.value)};
+            if (state_->collector) state_->collector->push_back(field);
+            return field;
+        }
         // A section that needs the dynamic table, which we never allowed.
         if (flags & NGHTTP3_QPACK_DECODE_FLAG_BLOCKED) return fail(qpackError(NGHTTP3_ERR_QPACK_DECOMPRESSION_FAILED));
     }

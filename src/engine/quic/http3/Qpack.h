@@ -3,7 +3,7 @@
 // other's dynamic table.
 
 #include "engine/quic/http3/Errors.h"
-#include "platform/http/Headers.h"
+#include "engine/quic/http3/Trace.h"
 
 #include <memory>
 #include <optional>
@@ -13,8 +13,6 @@ namespace engine::http3 {
 
 using platform::Bytes;
 using platform::ByteView;
-using Field = platform::http::Headers::Field;
-
 /// The compressed section, its prefix included. Names go out as they are given.
 Bytes encodeFields(std::span<const Field> fields);
 
@@ -24,8 +22,8 @@ struct QpackError {};
 /// Reads a section field by field, so that a reader can stop before a small section has become a large list.
 class FieldSource {
 public:
-    /// `section` must outlive the source.
-    explicit FieldSource(ByteView section);
+    /// `section` must outlive the source. `collector` gets a copy of every field.
+    explicit FieldSource(ByteView section, std::vector<Field>* collector = nullptr);
     ~FieldSource();
 
     /// Nothing at the end.

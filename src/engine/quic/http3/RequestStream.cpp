@@ -1,226 +1,109 @@
 #include "engine/quic/http3/RequestStream.h"
 
-#include <array>
-#include <fmt/format.h>
+#include "engine/quic/http3/GzipReader.h"
+#include "engine/quic/http3/HeaderFields.h"
 
 namespace engine::http3 {
 
-namespace {
-
-constexpr std::size_t maxDataFrame = 8192;
-constexpr int maxInformationalResponses = 5;
-
-/// The body in DATA frames, and the trailers behind it.
-void appendBody(Bytes& buffer, ByteView body, const Headers& trailers) {
-    while (!body.empty()) {
-        ByteView part = body.first(std::min(body.size(), maxDataFrame));
-        Append(buffer, DataFrame{part.size()});
-        quic::append(buffer, part);
-        body = body.subspan(part.size());
-    }
-    if (auto fields = encodeTrailers(trailers); !fields.empty()) quic::append(buffer, headersFrame(fields));
-}
-
-} // namespace
-
 // MARK: the request
 
-Result<RequestStream> RequestStream::create(const Request& request, const RequestExtras& extras, Settings settings,
-                                            quic::StreamConnection& connection, quic::Recorder* recorder) {
-    RequestStream stream(connection, settings);
-    stream.recorder_ = recorder;
-    stream.isHead_ = request.method == "HEAD";
-    stream.maxBodySize_ = request.maxBodySize;
+Result<> RequestStream::sendRequestHeader(const Request& request, const RequestExtras& extras) {
+    if (std::exchange(sentRequest_, true))
+        return fail("http3: invalid duplicate use of RequestStream.SendRequestHeader");
+    method_ = request.method;
     // With an encoding or a range of its own choice, the caller wants the bytes as they are.
-    stream.requestedGzip_ = !settings.DisableCompression && !stream.isHead_ &&
-                            request.headers.get("Accept-Encoding").empty() && request.headers.get("Range").empty();
+    requestedGzip_ = !settings_.DisableCompression && method_ != "HEAD" &&
+                     request.headers.get("Accept-Encoding").empty() && request.headers.get("Range").empty();
 
-    auto fields = encodeHeaders(request, extras, stream.requestedGzip_);
+    Result<std::vector<Field>> fields = encodeHeaders(request, extras, requestedGzip_);
     if (!fields) return fail(fields.error());
-    stream.request_ = headersFrame(*fields);
-    if (request.body) appendBody(stream.request_, *request.body, extras.Trailers);
-    return stream;
+    for (const auto& [name, value] : *fields) notify(extras.Trace.wroteHeaderField, name, std::vector{value});
+    Result<> written = str_->WriteHeaders(*fields);
+    if (written) notify(extras.Trace.wroteHeaders);
+    return written;
 }
 
-void RequestStream::Send(quic::StreamPointer stream) {
-    stream_ = std::move(stream);
-    FrameObserver(recorder_, stream_->id, FrameObserver::Direction::Sent).observe(request_);
-    received_.emplace(recorder_, stream_->id, FrameObserver::Direction::Received);
-    // A failure shows on the receiving side too, and a server may well answer without having read everything.
-    (void)stream_->send->Write(std::exchange(request_, {}));
-    (void)stream_->send->Close();
+StreamProgress RequestStream::Write(ByteView data) {
+    if (!sentRequest_)
+        return {0, platform::Error("http3: invalid use of RequestStream.Write before SendRequestHeader")};
+    return str_->Write(data);
 }
 
-void RequestStream::Cancel(ErrCode code) {
-    if (stream_) cancelStream(*stream_, code);
+Result<> RequestStream::sendRequestTrailer(const Headers& trailers) {
+    const std::vector<Field> fields = encodeTrailers(trailers);
+    return fields.empty() ? Result<>() : str_->WriteHeaders(fields);
 }
 
-void cancelStream(quic::Stream& stream, ErrCode code) {
-    stream.send->CancelWrite(static_cast<quic::StreamErrorCode>(code));
-    stream.receive->CancelRead(static_cast<quic::StreamErrorCode>(code));
+Result<> RequestStream::Finish(ByteView body, const Headers& trailers) {
+    return str_->Finish(body, encodeTrailers(trailers));
 }
 
 // MARK: the response
 
-void RequestStream::Process() {
-    std::array<std::uint8_t, 16384> buffer;
-    while (stream_ && !Outcome) {
-        auto [count, error] = stream_->receive->Read(buffer);
-        received_->observe({buffer.data(), count});
-        consume({buffer.data(), count});
-        if (Outcome) return;
-        if (error) return endOfStream(*error);
-        if (count == 0) return;
-    }
+std::unexpected<platform::Error> RequestStream::refuse(ErrCode code, const platform::Error& error) {
+    str_->Cancel(code);
+    return fail(error);
 }
 
-void RequestStream::consume(ByteView data) {
-    while (!Outcome) {
-        if (stage_ == Stage::FrameStart) {
-            auto frame = parser_.ParseNext(data);
-            if (!frame) return invalidFrame(frame.error());
-            if (!*frame) return;
-            beginFrame(**frame);
-            continue;
-        }
-        ByteView part = data.first(std::min<std::uint64_t>(data.size(), payloadLeft_));
-        data = data.subspan(part.size());
-        payloadLeft_ -= part.size();
-        if (stage_ == Stage::Data) {
-            takeBody(part);
-        } else {
-            quic::append(payload_, part);
-        }
-        if (payloadLeft_ > 0) return;
-        Stage complete = std::exchange(stage_, Stage::FrameStart);
-        if (complete == Stage::Headers) takeHeaders();
-        if (complete == Stage::Trailers) takeTrailers();
-    }
-}
-
-void RequestStream::beginFrame(const Frame& frame) {
-    const auto* headers = std::get_if<HeadersFrame>(&frame);
-    const auto* data = std::get_if<DataFrame>(&frame);
-    if (headers && headers->Length > settings_.MaxResponseHeaderBytes) {
-        platform::Error error(fmt::format("http3: HEADERS frame too large: {} bytes (max: {})", headers->Length,
-                                          settings_.MaxResponseHeaderBytes));
-        return hasResponse_ ? failBody(error) : failResponse(ErrCode::H3_FRAME_ERROR, error);
-    }
-
-    if (!hasResponse_) {
-        if (headers) return beginPayload(Stage::Headers, headers->Length);
+Result<StreamedResponse> RequestStream::ReadResponse() {
+    if (!sentRequest_) return fail("http3: invalid use of RequestStream.ReadResponse before SendRequestHeader");
+    Result<Frame> frame = str_->ParseNext();
+    if (!frame) return refuse(ErrCode::H3_FRAME_ERROR, platform::wrap("http3: parsing frame failed", frame.error()));
+    const auto* headers = std::get_if<HeadersFrame>(&*frame);
+    if (!headers) {
         const std::string reason = "expected first frame to be a HEADERS frame";
-        connection_.CloseWithError(static_cast<quic::ApplicationErrorCode>(ErrCode::H3_FRAME_UNEXPECTED), reason);
-        Outcome = fail("http3: " + reason);
-    } else if (headers) {
-        if (hasTrailers_) return failBody(platform::Error("additional HEADERS frame received after trailers"));
-        hasTrailers_ = true;
-        beginPayload(Stage::Trailers, headers->Length);
-    } else if (data) {
-        if (hasTrailers_) return failBody(platform::Error("DATA frame received after trailers"));
-        if (bodyLeft_ && data->Length > *bodyLeft_) {
-            Cancel(ErrCode::H3_MESSAGE_ERROR);
-            return failBody(platform::Error("peer sent too much data"));
-        }
-        if (bodyLeft_) *bodyLeft_ -= data->Length;
-        beginPayload(Stage::Data, data->Length);
-    } else {
-        connection_.CloseWithError(static_cast<quic::ApplicationErrorCode>(ErrCode::H3_FRAME_UNEXPECTED), "");
-        bool isSettings = std::holds_alternative<SettingsFrame>(frame);
-        failBody(platform::Error(fmt::format("peer sent an unexpected frame: {}", isSettings ? "SETTINGS" : "GOAWAY")));
-    }
-}
-
-void RequestStream::beginPayload(Stage stage, std::uint64_t length) {
-    stage_ = stage;
-    payloadLeft_ = length;
-    payload_.clear();
-}
-
-void RequestStream::takeHeaders() {
-    FieldSource source(payload_);
-    Result<std::int64_t> length = updateResponseFromHeaders(response_, source, settings_.MaxResponseHeaderBytes);
-    if (!length) {
-        ErrCode code =
-            length.error().as<QpackError>() ? ErrCode::QPACK_DECOMPRESSION_FAILED : ErrCode::H3_MESSAGE_ERROR;
-        return failResponse(code, platform::wrap("http3: invalid response", length.error()));
-    }
-    if (response_.status >= 100 && response_.status < 200 && response_.status != 101) {
-        if (++informationalResponses_ <= maxInformationalResponses) return;
-        return failResponse(ErrCode::H3_EXCESSIVE_LOAD, platform::Error("http3: too many 1xx informational responses"));
+        str_->CloseConnection(ErrCode::H3_FRAME_UNEXPECTED, reason);
+        return fail("http3: " + reason);
     }
 
-    hasResponse_ = true;
-    response_.tls = connection_.TLS();
-    if (*length >= 0) bodyLeft_ = static_cast<std::uint64_t>(*length);
-    if (requestedGzip_ && response_.headers.get("Content-Encoding") == "gzip") {
-        response_.headers.remove("Content-Encoding");
-        response_.headers.remove("Content-Length");
-        gzip_ = std::make_unique<GzipReader>();
+    const auto record = [&](std::uint64_t length, std::span<const Field> fields) {
+        qlogParsedHeadersFrame(str_->Recorder(), StreamID(), trace::rawInfo(length, headers->Length), fields);
+    };
+    if (headers->Length > settings_.MaxResponseHeaderBytes) {
+        record(0, {});
+        return refuse(ErrCode::H3_FRAME_ERROR, headersTooLarge(headers->Length, settings_.MaxResponseHeaderBytes));
     }
-}
-
-void RequestStream::takeBody(ByteView part) {
-    Result<> taken;
-    if (gzip_) {
-        taken = gzip_->Write(part, response_.body, maxBodySize_);
-    } else if (part.size() > maxBodySize_ - response_.body.size()) {
-        taken = fail(platform::http::bodyTooLong(maxBodySize_));
-    } else {
-        quic::append(response_.body, part);
+    Result<ByteView> payload = str_->ReadPayload(*headers);
+    if (!payload) {
+        record(0, {});
+        return refuse(ErrCode::H3_INCOMPLETE_REQUEST,
+                      platform::wrap("http3: failed to read response headers", payload.error()));
     }
-    if (!taken) failBody(taken.error());
-}
 
-void RequestStream::takeTrailers() {
-    FieldSource source(payload_);
-    Result<Headers> trailers = parseTrailers(source, settings_.MaxResponseHeaderBytes);
-    if (!trailers) return failBody(trailers.error());
-    response_.trailers = std::move(*trailers);
-}
-
-void RequestStream::endOfStream(const platform::Error& error) {
-    bool clean = error.is(quic::ErrEOF);
-    bool betweenFrames = stage_ == Stage::FrameStart && parser_.AtFrameStart();
-    if (hasResponse_) {
-        if (clean && betweenFrames) return finish();
-        return failBody(clean ? quic::ErrUnexpectedEOF : error);
+    StreamedResponse response;
+    std::vector<Field> fields;
+    FieldSource source(*payload, str_->Recorder() ? &fields : nullptr);
+    Result<> valid = updateResponseFromHeaders(response, source, settings_.MaxResponseHeaderBytes);
+    record(headers->headerLen + headers->Length, fields);
+    if (!valid) {
+        const bool isQpack = valid.error().as<QpackError>();
+        return refuse(isQpack ? ErrCode::QPACK_DECOMPRESSION_FAILED : ErrCode::H3_MESSAGE_ERROR,
+                      platform::wrap("http3: invalid response", valid.error()));
     }
-    if (stage_ == Stage::Headers) {
-        const platform::Error& cause = clean ? quic::ErrUnexpectedEOF : error;
-        return failResponse(ErrCode::H3_INCOMPLETE_REQUEST,
-                            platform::wrap("http3: failed to read response headers", cause));
+
+    const int status = response.head.status;
+    ResponseBody::Length length{.mayBeMissing = method_ == "HEAD" || status == 204 || status == 304};
+    if (response.contentLength >= 0) length.declared = static_cast<std::uint64_t>(response.contentLength);
+    responseBody_ = std::make_shared<ResponseBody>(str_, length, watcher_);
+
+    const bool hasNoBody =
+        (status >= 100 && status < 200) || status == 204 || (method_ == "CONNECT" && status >= 200 && status < 300);
+    if (hasNoBody && !length.declared) response.contentLength = 0;
+    if (requestedGzip_ && response.head.headers.get("Content-Encoding") == "gzip") {
+        response.head.headers.remove("Content-Encoding");
+        response.head.headers.remove("Content-Length");
+        response.contentLength = -1;
+        response.uncompressed = true;
+        responseBody_ = std::make_shared<GzipReader>(responseBody_);
     }
-    invalidFrame(error);
+    response.body = responseBody_;
+    response.trailers = str_->Trailers();
+    return response;
 }
 
-void RequestStream::finish() {
-    bool hasNoBody = isHead_ || response_.status == 204 || response_.status == 304;
-    if (bodyLeft_.value_or(0) > 0 && !hasNoBody) return failBody(quic::ErrUnexpectedEOF);
-    if (gzip_) {
-        if (Result<> whole = gzip_->Finish(); !whole) return failBody(whole.error());
-    }
-    Outcome = std::move(response_);
-}
-
-// MARK: failures
-
-void RequestStream::invalidFrame(const platform::Error& error) {
-    if (error.as<ReservedFrameType>()) {
-        connection_.CloseWithError(static_cast<quic::ApplicationErrorCode>(ErrCode::H3_FRAME_UNEXPECTED), "");
-    }
-    if (hasResponse_) return failBody(error);
-    failResponse(ErrCode::H3_FRAME_ERROR, platform::wrap("http3: parsing frame failed", error));
-}
-
-void RequestStream::failResponse(ErrCode code, const platform::Error& error) {
-    Cancel(code);
-    Outcome = fail(maybeReplaceError(error));
-}
-
-void RequestStream::failBody(const platform::Error& error) {
-    stream_->receive->CancelRead(static_cast<quic::StreamErrorCode>(ErrCode::H3_REQUEST_CANCELLED));
-    Outcome = fail(platform::http::bodyFailure(maybeReplaceError(error)));
+StreamProgress RequestStream::Read(std::span<std::uint8_t> buffer) {
+    if (!responseBody_) return {0, platform::Error("http3: invalid use of RequestStream.Read before ReadResponse")};
+    return responseBody_->Read(buffer);
 }
 
 } // namespace engine::http3

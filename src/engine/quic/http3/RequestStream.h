@@ -1,12 +1,8 @@
 #pragma once
-// One request and its response on one QUIC stream. The connection's thread hands on what has arrived; nothing
-// here waits. Used under the connection's lock.
+// One request and its response on a stream of their own, step by step: header, body and trailers out, responses in.
+// The operations wait; one thread may send while another receives. ClientConn's RoundTrip goes the whole way.
 
-#include "engine/quic/http3/Frames.h"
-#include "engine/quic/http3/GzipReader.h"
-#include "engine/quic/http3/HeaderFields.h"
-#include "engine/quic/http3/Trace.h"
-#include "engine/quic/streams/StreamConnection.h"
+#include "engine/quic/http3/ResponseBody.h"
 
 namespace engine::http3 {
 
@@ -16,68 +12,54 @@ public:
         std::size_t MaxResponseHeaderBytes = 10 << 20;
         bool DisableCompression = false; // else the client asks for gzip by itself, and undoes it
     };
+    RequestStream(std::shared_ptr<Stream> stream, const Settings& settings,
+                  std::shared_ptr<CancelWatcher> watcher = nullptr)
+        : str_(std::move(stream)), settings_(settings), watcher_(std::move(watcher)) {}
 
-    /// Fails when no header section can be made of the request, before anything is sent.
-    static Result<RequestStream> create(const Request& request, const RequestExtras& extras, Settings settings,
-                                        quic::StreamConnection& connection, quic::Recorder* recorder = nullptr);
+    quic::StreamID StreamID() const { return str_->StreamID(); }
 
-    /// Queues the whole request on its stream.
-    void Send(quic::StreamPointer stream);
-    /// Takes what has arrived.
-    void Process();
+    // MARK: the request
+
+    /// The first step, once. Nothing is sent when no header section can be made of the request.
+    Result<> sendRequestHeader(const Request& request, const RequestExtras& extras = {});
+    /// Sends some of the body.
+    StreamProgress Write(ByteView data);
+    /// After the body. Does nothing when no field may travel there.
+    Result<> sendRequestTrailer(const Headers& trailers);
+    /// Sends a whole body and trailers, and ends the request, without waiting for the server to take it.
+    Result<> Finish(ByteView body, const Headers& trailers);
+    /// Ends the request.
+    Result<> Close() { return str_->Close(); }
+    void CancelWrite(ErrCode code) { str_->CancelWrite(code); }
+    /// `quic::noTime` for none, here and below.
+    void SetWriteDeadline(quic::Time deadline) { str_->SetWriteDeadline(deadline); }
+
+    // MARK: the response
+
+    /// The next response: the final one, or one of those before it with a status below 200.
+    Result<StreamedResponse> ReadResponse();
+    /// Reads the body of the last response.
+    StreamProgress Read(std::span<std::uint8_t> buffer);
+    void CancelRead(ErrCode code) { str_->CancelRead(code); }
+    void SetReadDeadline(quic::Time deadline) { str_->SetReadDeadline(deadline); }
+
+    void SetDeadline(quic::Time deadline) {
+        SetReadDeadline(deadline);
+        SetWriteDeadline(deadline);
+    }
     /// Gives up both directions.
-    void Cancel(ErrCode code);
-
-    /// -1 before the request is sent.
-    quic::StreamID StreamID() const { return stream_ ? stream_->id : -1; }
-
-    /// Set once the exchange is over: the whole response, or the first error.
-    std::optional<Result<Response>> Outcome;
+    void Cancel(ErrCode code) { str_->Cancel(code); }
 
 private:
-    enum class Stage { FrameStart, Headers, Data, Trailers };
+    std::unexpected<platform::Error> refuse(ErrCode code, const platform::Error& error);
 
-    RequestStream(quic::StreamConnection& connection, Settings settings)
-        : connection_(connection), settings_(settings) {}
-
-    void consume(ByteView data);
-    void beginFrame(const Frame& frame);
-    void beginPayload(Stage stage, std::uint64_t length);
-    void takeHeaders();
-    void takeBody(ByteView part);
-    void takeTrailers();
-    void endOfStream(const platform::Error& error);
-    void finish();
-
-    void invalidFrame(const platform::Error& error);
-    void failResponse(ErrCode code, const platform::Error& error);
-    void failBody(const platform::Error& error);
-
-    quic::StreamConnection& connection_;
-    Settings settings_;
-    quic::StreamPointer stream_;
-    quic::Recorder* recorder_ = nullptr;
-    std::optional<FrameObserver> received_;
-
-    Bytes request_; // as it goes out, until it is queued
-    bool isHead_ = false;
+    const std::shared_ptr<Stream> str_;
+    const Settings settings_;
+    const std::shared_ptr<CancelWatcher> watcher_;
+    std::shared_ptr<Body> responseBody_;
+    std::string method_;
+    bool sentRequest_ = false;
     bool requestedGzip_ = false;
-    std::size_t maxBodySize_ = 0;
-
-    FrameParser parser_;
-    Stage stage_ = Stage::FrameStart;
-    std::uint64_t payloadLeft_ = 0; // of the current frame
-    Bytes payload_;                 // of a header section
-
-    Response response_;
-    int informationalResponses_ = 0;
-    bool hasResponse_ = false; // the final header section is here
-    bool hasTrailers_ = false;
-    std::optional<std::uint64_t> bodyLeft_; // of the declared content length
-    std::unique_ptr<GzipReader> gzip_;
 };
-
-/// Gives up both directions of a request's stream.
-void cancelStream(quic::Stream& stream, ErrCode code);
 
 } // namespace engine::http3

@@ -1,18 +1,32 @@
 #pragma once
 // What an HTTP/3 connection can tell a recorder; see engine/quic/wire/Trace.h.
 
-#include "engine/quic/http3/Frames.h"
-#include "engine/quic/http3/Qpack.h"
 #include "engine/quic/wire/Trace.h"
+#include "platform/http/Headers.h"
+
+#include <map>
+#include <span>
 
 namespace engine::http3 {
+
+using Field = platform::http::Headers::Field;
 
 namespace trace {
 
 using quic::trace::RawInfo;
 
+struct DataFrame {};
 struct HeadersFrame {
     std::vector<Field> HeaderFields;
+};
+struct SettingsFrame {
+    std::int64_t MaxFieldSectionSize = -1; // -1: absent
+    std::optional<bool> Datagram;
+    std::optional<bool> ExtendedConnect;
+    std::map<std::uint64_t, std::uint64_t> Other; // by identifier
+};
+struct GoAwayFrame {
+    quic::StreamID StreamID;
 };
 struct CancelPushFrame {};
 struct PushPromiseFrame {};
@@ -49,32 +63,26 @@ struct DatagramParsed {
     std::string_view Name() const { return "http3:datagram_parsed"; }
 };
 
+inline RawInfo rawInfo(std::uint64_t length, std::uint64_t payloadLength = 0) {
+    return {static_cast<quic::ByteCount>(length), static_cast<quic::ByteCount>(payloadLength)};
+}
+
 } // namespace trace
 
-/// Tells a recorder about the frames of one stream and direction. It reads along, so that the client's own parsing has
-/// nothing to do with it.
-class FrameObserver {
-public:
-    enum class Direction { Received, Sent };
+/// The HTTP/3 recorder of a connection's trace, for all who work on the connection, from any thread. It is closed when
+/// the last of them has let go. Null when nobody listens.
+std::shared_ptr<quic::Recorder> newRecorder(quic::Trace* trace);
 
-    /// Does nothing without a recorder, which must outlive it.
-    FrameObserver(quic::Recorder* recorder, quic::StreamID streamID, Direction direction)
-        : recorder_(recorder), streamID_(streamID), direction_(direction) {}
+/// Records an event; without a recorder it isn't even built.
+template <class Build>
+void record(const std::shared_ptr<quic::Recorder>& recorder, Build&& build) {
+    if (recorder) recorder->RecordEvent(build());
+}
 
-    void observe(ByteView bytes);
-
-private:
-    std::size_t takeFrame(ByteView data);
-    void record(std::size_t headerLength, std::uint64_t length, trace::Frame frame);
-
-    quic::Recorder* recorder_;
-    quic::StreamID streamID_;
-    Direction direction_;
-    Bytes pending_;          // the beginning of a frame
-    std::uint64_t skip_ = 0; // what is left of one whose content isn't recorded
-};
-
-/// The recorder's schema; a trace that doesn't support it gets no events.
-inline constexpr std::string_view traceSchema = "urn:ietf:params:qlog:events:http3-12";
+/// A HEADERS frame that was understood, or made.
+void qlogParsedHeadersFrame(const std::shared_ptr<quic::Recorder>& recorder, quic::StreamID streamID,
+                            trace::RawInfo raw, std::span<const Field> fields);
+void qlogCreatedHeadersFrame(const std::shared_ptr<quic::Recorder>& recorder, quic::StreamID streamID,
+                             trace::RawInfo raw, std::span<const Field> fields);
 
 } // namespace engine::http3

@@ -1,45 +1,55 @@
 #include "engine/quic/http3/Transport.h"
 
+#include "engine/quic/http3/HeaderFields.h"
 #include "platform/Promise.h"
 
+#include <array>
 #include <fmt/format.h>
 
 namespace engine::http3 {
 
 using namespace std::chrono_literals;
 
-/// A connection that is being dialled or stands. Removed from the table, it serves those who use it to their end.
+/// A connection that is being dialled or stands. Removed from the table, it serves those who use it to their end, and
+/// closes with the last of them.
 struct Transport::Client {
     explicit Client(const platform::Context& context) : dialScope(context.withCancel()), dialing(context.clock()) {}
 
     const platform::Context dialScope; // ends with the request that dials
     const platform::Promise<> dialing;
     // Set before `dialing` settles.
-    std::shared_ptr<QuicSession> session;
-    std::shared_ptr<ClientConn> conn;
+    std::shared_ptr<quic::SharedConnection> conn;
+    std::unique_ptr<ClientConn> clientConn;
     int useCount = 0; // requests under way; guarded by the transport's mutex
 
-    ~Client() { Close(); }
-    void Close() {
+    void Close() const {
         dialScope.cancel();
-        if (dialing.wait() && session) session->CloseWithError(0, "");
+        if (dialing.wait()) conn->CloseWithError(0, "");
     }
 };
 
 /// A request's claim on a connection: while there is one, the connection isn't idle.
 class Transport::Use {
 public:
-    Use(Transport& transport, ClientPointer client) : transport_(transport), client_(std::move(client)) {}
+    Use(Transport& transport, ClientPointer client, bool reused)
+        : client(std::move(client)), reused(reused), transport_(transport) {}
     Use(const Use&) = delete;
     Use& operator=(const Use&) = delete;
     ~Use() {
         std::lock_guard guard(transport_.mutex_);
-        --client_->useCount;
+        --client->useCount;
     }
+
+    const ClientPointer client;
+    const bool reused; // it stood before the request
 
 private:
     Transport& transport_;
-    const ClientPointer client_;
+};
+
+struct Transport::Served {
+    StreamedResponse response;
+    std::unique_ptr<Use> use;
 };
 
 std::string authorityAddr(const std::string& host) {
@@ -55,8 +65,6 @@ std::string authorityAddr(const std::string& host) {
     return name + ":" + (port.empty() ? "443" : port);
 }
 
-Transport::Transport(Settings settings) : settings_(std::move(settings)), initialized_(init()) {}
-
 Result<> Transport::init() {
     if (!settings_.QUICConfig) {
         settings_.QUICConfig = quic::Config{.KeepAlivePeriod = 10s, .EnableDatagrams = settings_.EnableDatagrams};
@@ -68,11 +76,10 @@ Result<> Transport::init() {
     if (config.Versions.empty()) config.Versions = {quic::supportedVersions.front()};
     if (config.Versions.size() != 1) return fail("can only use a single QUIC version for dialing a HTTP/3 connection");
     if (config.MaxIncomingStreams == 0) config.MaxIncomingStreams = -1; // servers have no use for them
-    if (!settings_.Dial) {
-        settings_.Dial = [](auto& context, auto& authority, auto& tls, auto& dialled) {
-            return dialQuic(context, authority, tls, dialled);
-        };
-    }
+    if (settings_.Dial) return {};
+    auto dialer = SharedSocketDialer::create();
+    if (!dialer) return fail(dialer.error());
+    dialer_ = std::move(*dialer);
     return {};
 }
 
@@ -97,99 +104,135 @@ Result<> check(const Request& request) {
     return {};
 }
 
-/// Has the server certainly done nothing with the request?
-bool canRetryRequest(const platform::Error& error) {
-    const auto* http = error.as<Error>();
-    return error.as<ConnUnusable>() || (http && http->ErrorCode == ErrCode::H3_REQUEST_REJECTED);
-}
-
-Result<Response> exchange(QuicSession& session, ClientConn& conn, const Request& request, const RequestExtras& extras) {
-    Result<ClientConn::ExchangePointer> begun = fail(quic::ErrClosed);
-    session.with([&](quic::StreamConnection&) { begun = conn.Begin(request, extras); });
-    if (!begun) return fail(begun.error());
-    session.wait(request.context, [&] { return (*begun)->Outcome().has_value(); });
-    Result<Response> outcome = fail(platform::ErrCanceled);
-    session.with([&](quic::StreamConnection&) {
-        conn.Cancel(*begun); // unless it is over
-        outcome = *(*begun)->Outcome();
-    });
-    return outcome;
+/// The rest of a response; no longer than `limit`.
+Result<Response> readWhole(StreamedResponse response, std::size_t limit) {
+    Response whole = std::move(response.head);
+    std::array<std::uint8_t, 16384> buffer;
+    for (;;) {
+        auto [count, error] = response.body->Read(buffer);
+        if (count > limit - whole.body.size()) return fail(platform::http::bodyTooLong(limit));
+        quic::append(whole.body, {buffer.data(), count});
+        if (!error) continue;
+        if (!error->is(quic::ErrEOF)) return fail(*error);
+        whole.trailers = *response.trailers;
+        return whole;
+    }
 }
 
 } // namespace
 
-Result<Response> Transport::RoundTripOpt(const Request& request, const RoundTripOptions& options) {
-    if (!initialized_) return fail(initialized_.error());
-    if (Result<> checked = check(request); !checked) return fail(checked.error());
-    return doRoundTrip(request, options, false);
+Result<RequestExtras> canRetryRequest(const platform::Error& error, const RequestExtras& extras) {
+    if (error.as<ConnUnusable>()) return extras;
+    const auto* http = error.as<Error>();
+    if (!http || http->ErrorCode != ErrCode::H3_REQUEST_REJECTED) return fail(error);
+    if (!extras.Body) return extras;
+    if (!extras.GetBody) {
+        return fail(platform::Error::with(
+            std::monostate(),
+            fmt::format(
+                "http3: Transport: cannot retry err [{}] after Request.Body was written; define Request.GetBody "
+                "to avoid this error",
+                error.text()),
+            {error}));
+    }
+    auto body = extras.GetBody();
+    if (!body) return fail(body.error());
+    RequestExtras again = extras;
+    again.Body = std::move(*body);
+    return again;
 }
 
-Result<Response> Transport::doRoundTrip(const Request& request, const RoundTripOptions& options, bool isRetry) {
-    const std::string authority = authorityAddr(request.url.host);
-    Result<ClientPointer> client = getClient(request, authority, options.OnlyCachedConn);
-    if (!client) return fail(client.error());
-    Use use(*this, *client);
+Result<StreamedResponse> Transport::RoundTripOpt(const Request& request, const RoundTripOptions& options) {
+    Result<Served> served = serve(request, options);
+    if (!served) return fail(served.error());
+    return std::move(served->response);
+}
 
-    Result<> dialled = (*client)->dialing.wait(request.context);
+Result<Response> Transport::roundTrip(const Request& request) {
+    Result<Served> served = serve(request, {});
+    if (!served) return fail(served.error());
+    Result<Response> whole = readWhole(std::move(served->response), request.maxBodySize);
+    if (whole) return whole;
+    if (auto ended = request.context.error()) return fail(*ended);
+    return fail(platform::http::bodyFailure(whole.error()));
+}
+
+Result<Transport::Served> Transport::serve(const Request& request, const RoundTripOptions& options) {
+    std::call_once(initOnce_, [this] { initialized_ = init(); });
+    Result<> ready = initialized_ ? check(request) : initialized_;
+    Result<Served> served = ready ? doRoundTrip(request, options, false) : fail(ready.error());
+    if (!served && options.Extras.Body) options.Extras.Body->Close();
+    return served;
+}
+
+Result<Transport::Served> Transport::doRoundTrip(const Request& request, const RoundTripOptions& options,
+                                                 bool isRetry) {
+    const ClientTrace& trace = options.Extras.Trace;
+    const std::string authority = authorityAddr(request.url.host);
+    notify(trace.getConnection, authority);
+    Result<std::unique_ptr<Use>> use = getClient(request, options, authority);
+    if (!use) return fail(use.error());
+    const Client& client = *(*use)->client;
+
+    Result<> dialled = client.dialing.wait(request.context);
     if (auto ended = request.context.error(); ended && !dialled) return fail(*ended);
     if (!dialled) {
         removeClient(authority);
         return fail(dialled.error());
     }
+    if (trace.gotConnection) trace.gotConnection({client.conn->LocalAddr(), client.conn->RemoteAddr(), (*use)->reused});
 
-    Result<Response> response = exchange(*(*client)->session, *(*client)->conn, request, options.Extras);
-    if (response) return response;
-    if (auto ended = request.context.error()) return fail(*ended);
-    if (isRetry || response.error().as<platform::http::BodyFailure>()) return response;
+    Result<StreamedResponse> response = client.clientConn->RoundTrip(request, options.Extras);
+    if (response) return Served{std::move(*response), std::move(*use)};
+    if (isRetry || request.context.done()) return fail(response.error());
     removeClient(authority);
-    if (!canRetryRequest(response.error())) return response;
-    return doRoundTrip(request, options, true);
+    Result<RequestExtras> again = canRetryRequest(response.error(), options.Extras);
+    if (!again) return fail(again.error());
+    return doRoundTrip(request, {options.OnlyCachedConn, std::move(*again)}, true);
 }
 
 // MARK: connections
 
-Result<Transport::ClientPointer> Transport::getClient(const Request& request, const std::string& authority,
-                                                      bool onlyCached) {
+Result<std::unique_ptr<Transport::Use>> Transport::getClient(const Request& request, const RoundTripOptions& options,
+                                                             const std::string& authority) {
     ClientPointer client;
     {
         std::lock_guard guard(mutex_);
         if (closed_) return fail("http3: transport is closed");
         if (auto found = clients_.find(authority); found != clients_.end()) {
             client = found->second;
-            Result<> dialled = client->dialing.isSettled() ? client->dialing.wait() : Result<>();
-            if (!dialled) { // nobody was left to remove it
-                clients_.erase(found);
+            const bool settled = client->dialing.isSettled();
+            if (Result<> dialled = settled ? client->dialing.wait() : Result<>(); !dialled) {
+                clients_.erase(found); // nobody was left to remove it
                 return fail(dialled.error());
             }
             ++client->useCount;
-            return client;
+            return std::make_unique<Use>(*this, client, settled && client->clientConn->HandshakeComplete());
         }
-        if (onlyCached) return fail("http3: no cached connection was available");
+        if (options.OnlyCachedConn) return fail("http3: no cached connection was available");
         client = std::make_shared<Client>(request.context);
         client->useCount = 1;
         clients_.emplace(authority, client);
     }
-    client->dialing.settle(dial(*client, authority)); // the others wait for it
-    return client;
+    auto use = std::make_unique<Use>(*this, client, false);
+    client->dialing.settle(dial(*client, authority, options.Extras.Trace)); // the others wait for it
+    return use;
 }
 
-Result<> Transport::dial(Client& client, const std::string& authority) const {
+Result<> Transport::dial(Client& client, const std::string& authority, const ClientTrace& trace) const {
     platform::http::TlsSettings tls = settings_.TLSClientConfig;
     if (tls.serverName.empty()) tls.serverName = platform::http::Url{.host = authority}.hostname();
     tls.applicationProtocols = {"h3"};
-    auto session = settings_.Dial(client.dialScope, authority, tls, *settings_.QUICConfig);
-    if (!session) return fail(session.error());
-
-    client.session = std::move(*session);
-    client.session->with([&](quic::StreamConnection& connection) {
-        client.conn = std::make_shared<ClientConn>(
-            connection, ClientConn::Settings{.EnableDatagrams = settings_.EnableDatagrams,
-                                             .AdditionalSettings = settings_.AdditionalSettings,
-                                             .Requests = {.MaxResponseHeaderBytes = settings_.MaxResponseHeaderBytes,
-                                                          .DisableCompression = settings_.DisableCompression},
-                                             .Logger = settings_.Logger});
-    });
-    client.session->setApplication(client.conn);
+    auto conn = settings_.Dial ? settings_.Dial(client.dialScope, authority, tls, *settings_.QUICConfig)
+                               : dialer_->Dial(client.dialScope, authority, tls, *settings_.QUICConfig, trace);
+    if (!conn) return fail(conn.error());
+    client.conn = std::move(*conn);
+    client.clientConn = std::make_unique<ClientConn>(
+        client.conn, ClientConn::Settings{.Connection = {.EnableDatagrams = settings_.EnableDatagrams,
+                                                         .AdditionalSettings = settings_.AdditionalSettings,
+                                                         .MaxResponseHeaderBytes = settings_.MaxResponseHeaderBytes,
+                                                         .Logger = settings_.Logger},
+                                          .DisableCompression = settings_.DisableCompression});
     return {};
 }
 

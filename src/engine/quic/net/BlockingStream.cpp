@@ -1,5 +1,7 @@
 #include "engine/quic/net/BlockingStream.h"
 
+#include "engine/quic/conn/DatagramQueue.h"
+
 namespace engine::quic {
 
 using platform::Context;
@@ -10,10 +12,10 @@ constexpr ByteCount bufferedTail = maxPacketBufferSize;
 
 /// Waits until `attempt` gives something; it is called under the connection's lock.
 template <class T>
-Result<T> waitFor(const Context& context, const Conn& conn,
-                  const std::function<Result<std::optional<T>>(Connection&)>& attempt) {
+Result<T> waitFor(const Context& context, const SharedConnection& conn,
+                  const std::function<Result<std::optional<T>>(StreamConnection&)>& attempt) {
     std::optional<Result<T>> outcome;
-    const auto tryOnce = [&](Connection& connection) {
+    const auto tryOnce = [&](StreamConnection& connection) {
         auto result = attempt(connection);
         if (!result)
             outcome = fail(result.error());
@@ -33,7 +35,7 @@ StreamProgress BlockingSendStream::Write(ByteView data) {
     StreamProgress progress;
     const bool late = deadline_.passed();
     ByteCount start = 0;
-    conn_->with([&](Connection&) {
+    conn_->with([&](StreamConnection&) {
         start = stream.Offset() + stream.Unsent();
         if (auto taken = stream.Write(late ? ByteView() : data); !taken) progress.error = taken.error();
     });
@@ -41,8 +43,8 @@ StreamProgress BlockingSendStream::Write(ByteView data) {
     if (late) return {0, ErrStreamDeadline};
 
     progress.error =
-        deadline_.attempt(*conn_, [&](Connection&) { return stream.Error() || stream.Unsent() <= bufferedTail; });
-    conn_->with([&](Connection&) {
+        deadline_.attempt(*conn_, [&](StreamConnection&) { return stream.Error() || stream.Unsent() <= bufferedTail; });
+    conn_->with([&](StreamConnection&) {
         if (stream.Error()) progress.error = stream.Write({}).error();
         if (progress.error)
             progress.count = static_cast<std::size_t>(std::max<ByteCount>(0, stream.Withdraw(start) - start));
@@ -53,19 +55,19 @@ StreamProgress BlockingSendStream::Write(ByteView data) {
 
 Result<> BlockingSendStream::Close() {
     Result<> closed;
-    conn_->with([&](Connection&) { closed = stream_->send->Close(); });
+    conn_->with([&](StreamConnection&) { closed = stream_->send->Close(); });
     return closed;
 }
 
 void BlockingSendStream::CancelWrite(StreamErrorCode code) {
-    conn_->with([&](Connection&) { stream_->send->CancelWrite(code); });
+    conn_->with([&](StreamConnection&) { stream_->send->CancelWrite(code); });
 }
 
 StreamProgress BlockingReceiveStream::Read(std::span<std::uint8_t> buffer) {
     std::lock_guard turn(readOnce_);
     const bool late = deadline_.passed();
     StreamProgress progress;
-    const auto error = deadline_.attempt(*conn_, [&](Connection&) {
+    const auto error = deadline_.attempt(*conn_, [&](StreamConnection&) {
         auto read = stream_->receive->Read(late ? std::span<std::uint8_t>() : buffer);
         progress = {read.count, std::move(read.error)};
         return progress.count > 0 || progress.error || late || buffer.empty();
@@ -76,43 +78,44 @@ StreamProgress BlockingReceiveStream::Read(std::span<std::uint8_t> buffer) {
 }
 
 void BlockingReceiveStream::CancelRead(StreamErrorCode code) {
-    conn_->with([&](Connection&) { stream_->receive->CancelRead(code); });
+    conn_->with([&](StreamConnection&) { stream_->receive->CancelRead(code); });
 }
 
-Result<std::unique_ptr<BlockingStream>> OpenStreamSync(const Context& context, std::shared_ptr<Conn> conn) {
+Result<std::unique_ptr<BlockingStream>> OpenStreamSync(const Context& context, std::shared_ptr<SharedConnection> conn) {
     auto opened = std::make_shared<std::optional<Result<StreamPointer>>>();
     std::uint64_t ticket = 0;
-    conn->with([&](Connection& connection) {
+    conn->with([&](StreamConnection& connection) {
         ticket = connection.Streams().OpenStreamSync(
             [opened](Result<StreamPointer> stream) { *opened = std::move(stream); });
     });
-    conn->attempt(context, [&](Connection&) { return opened->has_value(); });
-    conn->with([&](Connection& connection) { connection.Streams().CancelOpen(ticket); });
+    conn->attempt(context, [&](StreamConnection&) { return opened->has_value(); });
+    conn->with([&](StreamConnection& connection) { connection.Streams().CancelOpen(ticket); });
     if (!*opened) return fail(context.error().value_or(platform::ErrDeadlineExceeded));
     if (!**opened) return fail((*opened)->error());
     return std::make_unique<BlockingStream>(std::move(conn), std::move(***opened));
 }
 
-Result<std::unique_ptr<BlockingSendStream>> OpenUniStream(std::shared_ptr<Conn> conn) {
+Result<std::unique_ptr<BlockingSendStream>> OpenUniStream(std::shared_ptr<SharedConnection> conn) {
     Result<StreamPointer> opened;
-    conn->with([&](Connection& connection) { opened = connection.Streams().OpenStream(StreamType::Uni); });
+    conn->with([&](StreamConnection& connection) { opened = connection.Streams().OpenStream(StreamType::Uni); });
     if (!opened) return fail(opened.error());
     return std::make_unique<BlockingSendStream>(std::move(conn), std::move(*opened));
 }
 
-Result<std::unique_ptr<BlockingReceiveStream>> AcceptUniStream(const Context& context, std::shared_ptr<Conn> conn) {
-    auto accepted =
-        waitFor<StreamPointer>(context, *conn, [](Connection& connection) -> Result<std::optional<StreamPointer>> {
-            if (connection.Error()) return fail(*connection.Error());
-            auto stream = connection.Streams().AcceptStream(StreamType::Uni);
-            return stream ? std::optional(std::move(stream)) : std::nullopt;
-        });
+Result<std::unique_ptr<BlockingReceiveStream>> AcceptUniStream(const Context& context,
+                                                               std::shared_ptr<SharedConnection> conn) {
+    auto accepted = waitFor<StreamPointer>(context, *conn,
+                                           [](StreamConnection& connection) -> Result<std::optional<StreamPointer>> {
+                                               if (connection.Error()) return fail(*connection.Error());
+                                               auto stream = connection.Streams().AcceptStream(StreamType::Uni);
+                                               return stream ? std::optional(std::move(stream)) : std::nullopt;
+                                           });
     if (!accepted) return fail(accepted.error());
     return std::make_unique<BlockingReceiveStream>(std::move(conn), std::move(*accepted));
 }
 
-Result<> SendDatagram(const Context& context, const Conn& conn, ByteView payload) {
-    auto sent = waitFor<bool>(context, conn, [&](Connection& connection) -> Result<std::optional<bool>> {
+Result<> SendDatagram(const Context& context, const SharedConnection& conn, ByteView payload) {
+    auto sent = waitFor<bool>(context, conn, [&](StreamConnection& connection) -> Result<std::optional<bool>> {
         auto added = connection.SendDatagram(payload);
         if (added) return true;
         return added.error().is(ErrDatagramQueueFull) ? Result<std::optional<bool>>() : fail(added.error());
@@ -120,8 +123,8 @@ Result<> SendDatagram(const Context& context, const Conn& conn, ByteView payload
     return sent ? Result<>() : fail(sent.error());
 }
 
-Result<Bytes> ReceiveDatagram(const Context& context, const Conn& conn) {
-    return waitFor<Bytes>(context, conn, [](Connection& connection) { return connection.ReceiveDatagram(); });
+Result<Bytes> ReceiveDatagram(const Context& context, const SharedConnection& conn) {
+    return waitFor<Bytes>(context, conn, [](StreamConnection& connection) { return connection.ReceiveDatagram(); });
 }
 
 } // namespace engine::quic

@@ -14,10 +14,12 @@ struct StreamProgress {
 
 class BlockingSendStream {
 public:
-    BlockingSendStream(std::shared_ptr<Conn> conn, StreamPointer stream)
+    BlockingSendStream(std::shared_ptr<SharedConnection> conn, StreamPointer stream)
         : conn_(std::move(conn)), stream_(std::move(stream)), deadline_(conn_->Context().clock()) {}
 
     quic::StreamID StreamID() const { return stream_->id; }
+    /// For use under the connection's lock.
+    const StreamPointer& Core() const { return stream_; }
 
     /// Returns when all but a packet's worth is in packets. What is left of a write that fails is not sent.
     StreamProgress Write(ByteView data);
@@ -29,7 +31,7 @@ public:
     void SetWriteDeadline(Time deadline) { deadline_.set(deadline); }
 
 private:
-    const std::shared_ptr<Conn> conn_;
+    const std::shared_ptr<SharedConnection> conn_;
     const StreamPointer stream_;
     StreamDeadline deadline_;
     std::mutex writeOnce_;
@@ -37,7 +39,7 @@ private:
 
 class BlockingReceiveStream {
 public:
-    BlockingReceiveStream(std::shared_ptr<Conn> conn, StreamPointer stream)
+    BlockingReceiveStream(std::shared_ptr<SharedConnection> conn, StreamPointer stream)
         : conn_(std::move(conn)), stream_(std::move(stream)), deadline_(conn_->Context().clock()) {}
 
     quic::StreamID StreamID() const { return stream_->id; }
@@ -50,7 +52,7 @@ public:
     void SetReadDeadline(Time deadline) { deadline_.set(deadline); }
 
 private:
-    const std::shared_ptr<Conn> conn_;
+    const std::shared_ptr<SharedConnection> conn_;
     const StreamPointer stream_;
     StreamDeadline deadline_;
     std::mutex readOnce_;
@@ -59,7 +61,7 @@ private:
 /// Both directions.
 class BlockingStream : public BlockingSendStream, public BlockingReceiveStream {
 public:
-    BlockingStream(const std::shared_ptr<Conn>& conn, const StreamPointer& stream)
+    BlockingStream(const std::shared_ptr<SharedConnection>& conn, const StreamPointer& stream)
         : BlockingSendStream(conn, stream), BlockingReceiveStream(conn, stream) {}
 
     using BlockingSendStream::StreamID;
@@ -70,15 +72,16 @@ public:
 };
 
 /// Waits until the server allows one more stream.
-Result<std::unique_ptr<BlockingStream>> OpenStreamSync(const platform::Context&, std::shared_ptr<Conn>);
+Result<std::unique_ptr<BlockingStream>> OpenStreamSync(const platform::Context&, std::shared_ptr<SharedConnection>);
 /// Fails with StreamLimitReachedError rather than wait.
-Result<std::unique_ptr<BlockingSendStream>> OpenUniStream(std::shared_ptr<Conn>);
+Result<std::unique_ptr<BlockingSendStream>> OpenUniStream(std::shared_ptr<SharedConnection>);
 /// The server's next stream.
-Result<std::unique_ptr<BlockingReceiveStream>> AcceptUniStream(const platform::Context&, std::shared_ptr<Conn>);
+Result<std::unique_ptr<BlockingReceiveStream>> AcceptUniStream(const platform::Context&,
+                                                               std::shared_ptr<SharedConnection>);
 
 /// Waits while too many datagrams wait to be sent.
-Result<> SendDatagram(const platform::Context&, const Conn&, ByteView payload);
+Result<> SendDatagram(const platform::Context&, const SharedConnection&, ByteView payload);
 /// Waits for one.
-Result<Bytes> ReceiveDatagram(const platform::Context&, const Conn&);
+Result<Bytes> ReceiveDatagram(const platform::Context&, const SharedConnection&);
 
 } // namespace engine::quic

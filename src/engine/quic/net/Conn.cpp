@@ -32,7 +32,7 @@ Result<std::shared_ptr<Conn>> DialEarly(const Context& context, platform::Descri
 Conn::~Conn() { CloseWithError(0, ""); }
 
 void Conn::CloseWithError(ApplicationErrorCode code, const std::string& reason) {
-    with([&](Connection& connection) { connection.CloseWithError(code, reason); });
+    runner_->with([&](Connection& connection) { connection.CloseWithError(code, reason); });
     runner_->waitForEnd();
 }
 
@@ -41,19 +41,21 @@ SocketAddress Conn::LocalAddr() const { return runner_->localAddress(); }
 SocketAddress Conn::RemoteAddr() const { return runner_->remoteAddress(); }
 ConnectionState Conn::ConnectionState() const {
     quic::ConnectionState state;
-    with([&](const Connection& connection) { state = connection.ConnectionState(); });
+    runner_->with([&](const Connection& connection) { state = connection.ConnectionState(); });
     return state;
+}
+ConnectionStats Conn::Stats() const {
+    ConnectionStats stats;
+    runner_->with([&](const Connection& connection) { stats = connection.Stats(); });
+    return stats;
 }
 Result<> Conn::HandshakeComplete(const platform::Context& context) const {
     return runner_->waitForHandshake(context, false);
 }
 void Conn::setApplication(std::weak_ptr<Application> application) { runner_->setApplication(std::move(application)); }
-void Conn::with(const std::function<void(Connection&)>& body) const { runner_->with(body); }
-bool Conn::attempt(const platform::Context& context, const std::function<bool(Connection&)>& action) const {
+void Conn::with(const std::function<void(StreamConnection&)>& body) const { runner_->with(body); }
+bool Conn::attempt(const platform::Context& context, const std::function<bool(StreamConnection&)>& action) const {
     return runner_->attempt(context, action);
-}
-bool Conn::wait(const platform::Context& context, const std::function<bool()>& ready) const {
-    return runner_->wait(context, ready);
 }
 
 } // namespace engine::quic

@@ -3,15 +3,11 @@
 // thread.
 //
 //     auto conn = Dial(context, std::move(socket), address, tls);
-//     conn->with([&](Connection& connection) { … });          // under the lock; what came of it is sent at once
-//     conn->wait(context, [&] { return response.has_value(); });
+//     auto stream = OpenStreamSync(context, *conn); // BlockingStream.h
 
 #include "engine/quic/conn/Connection.h"
-#include "platform/Context.h"
+#include "engine/quic/net/SharedConnection.h"
 #include "platform/Descriptor.h"
-#include "platform/SocketAddress.h"
-
-#include <functional>
 
 namespace engine::quic {
 
@@ -29,34 +25,25 @@ Result<std::shared_ptr<Conn>> DialEarly(const platform::Context& context, platfo
                                         const platform::SocketAddress& remote, platform::http::TlsSettings tls,
                                         Config config = {});
 
-class Conn {
+class Conn final : public SharedConnection {
 public:
     /// For Transport::Dial.
     explicit Conn(std::shared_ptr<ConnRunner> runner) : runner_(std::move(runner)) {}
     /// Closes the connection with code 0 unless it has ended.
-    ~Conn();
+    ~Conn() override;
 
-    /// Returns when the server has been told. Does nothing on a connection that has ended. Not for the connection's
-    /// own thread: there, use the Connection's operation.
-    void CloseWithError(ApplicationErrorCode code, const std::string& reason);
-
-    /// Ends with the connection, and gives the reason.
-    const platform::Context& Context() const;
-    platform::SocketAddress LocalAddr() const;
-    platform::SocketAddress RemoteAddr() const;
+    void CloseWithError(ApplicationErrorCode code, const std::string& reason) override;
+    const platform::Context& Context() const override;
+    platform::SocketAddress LocalAddr() const override;
+    platform::SocketAddress RemoteAddr() const override;
     quic::ConnectionState ConnectionState() const;
+    ConnectionStats Stats() const;
     /// Waits until the handshake is complete: after DialEarly, it may not be. Fails with the connection or `context`.
     Result<> HandshakeComplete(const platform::Context& context) const;
 
-    /// The application is called for as long as somebody else holds it.
-    void setApplication(std::weak_ptr<Application> application);
-    /// Runs `body` under the connection's lock.
-    void with(const std::function<void(Connection&)>& body) const;
-    /// Waits until `ready`, which is asked under the lock after every turn; false when `context` ended first. After
-    /// the connection's end there are no more turns, but the question is still asked once.
-    bool wait(const platform::Context& context, const std::function<bool()>& ready) const;
-    /// The same for something that has to be tried until it works; what came of it is sent at once.
-    bool attempt(const platform::Context& context, const std::function<bool(Connection&)>& action) const;
+    void setApplication(std::weak_ptr<Application> application) override;
+    void with(const std::function<void(StreamConnection&)>& body) const override;
+    bool attempt(const platform::Context& context, const std::function<bool(StreamConnection&)>& action) const override;
 
 private:
     std::shared_ptr<ConnRunner> runner_; // shared with its thread, which may outlive this handle to say goodbye

@@ -169,6 +169,7 @@ void ConnRunner::work(const Context& exit) {
             if (exit.done()) connection_->destroy(*exit.error());
             if (connection_->Error() && !recreate()) return;
             deadline = hasMore ? clock_.now() : connection_->nextDeadline(unsent_.has_value());
+            if (application) deadline = std::min(deadline, application->NextDeadline());
             changed_.notify_all();
         }
         application.reset();

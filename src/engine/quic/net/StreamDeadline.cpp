@@ -20,8 +20,8 @@ void StreamDeadline::set(Time deadline) {
     previous.cancel();
 }
 
-std::optional<platform::Error> StreamDeadline::attempt(const Conn& conn,
-                                                       const std::function<bool(Connection&)>& action) const {
+std::optional<platform::Error> StreamDeadline::attempt(const SharedConnection& conn,
+                                                       const std::function<bool(StreamConnection&)>& action) const {
     for (;;) {
         const platform::Context context = current();
         if (conn.attempt(context, action)) return std::nullopt;

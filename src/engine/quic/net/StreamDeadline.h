@@ -2,7 +2,7 @@
 // The time by which the waiting calls of one direction of a stream must have finished. It can be moved while one of
 // them waits. Safe from any thread.
 
-#include "engine/quic/net/Conn.h"
+#include "engine/quic/net/SharedConnection.h"
 
 #include <mutex>
 
@@ -20,7 +20,8 @@ public:
     bool passed() const { return current().done(); }
     /// Tries `action` under the connection's lock until it returns true. Otherwise returns why it never did:
     /// ErrStreamDeadline or the end of the connection.
-    std::optional<platform::Error> attempt(const Conn&, const std::function<bool(Connection&)>& action) const;
+    std::optional<platform::Error> attempt(const SharedConnection&,
+                                           const std::function<bool(StreamConnection&)>& action) const;
 
 private:
     platform::Context current() const {

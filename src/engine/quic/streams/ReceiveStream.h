@@ -23,6 +23,8 @@ public:
     ReadResult Read(std::span<std::uint8_t> buffer);
     /// Gives up reading; the peer is asked to stop sending.
     void CancelRead(StreamErrorCode);
+    /// The application has read the end, or given up.
+    bool HasEnded() const { return errorRead_ || cancelledLocally_ || closeForShutdownErr_; }
 
     // MARK: for the connection
 

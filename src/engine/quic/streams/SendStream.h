@@ -34,6 +34,8 @@ public:
     /// Ends, once the lock is released, when writing is over; plainly after Close, otherwise with Error(). `connection`
     /// is its parent.
     platform::Context Context(const platform::Context& connection);
+    /// Nothing more will be written, for whatever reason.
+    bool HasEnded() const { return finishedWriting_ || Error(); }
 
     // MARK: for the connection
 

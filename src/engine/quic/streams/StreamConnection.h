@@ -37,6 +37,8 @@ public:
     /// Takes what has arrived and queues answers. Called on the connection's thread after every turn, and a last
     /// time when the connection has ended.
     virtual void Process() = 0;
+    /// When it wants to be called at the latest, turn or no turn.
+    virtual Time NextDeadline() const { return platform::never; }
 };
 
 } // namespace engine::quic

@@ -31,7 +31,7 @@ private:
     const void* record_;
 };
 
-/// Called under the connection's lock; must not wait.
+/// Called by one thread at a time; must not wait.
 class Recorder {
 public:
     virtual ~Recorder() = default;

@@ -1,270 +1,263 @@
 #include "FakeConnection.h"
+#include "Frames.h"
 #include "Hex.h"
 #include "engine/quic/http3/ClientConn.h"
+#include "platform/Promise.h"
 
 #include <gtest/gtest.h>
 
 using namespace engine::http3;
+using namespace std::chrono_literals;
 
 namespace {
 
-Request get(const std::string& url = "https://server.example/") {
-    Request request;
-    request.url = *platform::http::Url::parse(url);
-    return request;
-}
+class HTTP3Client : public testing::Test {
+protected:
+    static Request get(const std::string& url = "https://server.example/") {
+        Request request;
+        request.url = *platform::http::Url::parse(url);
+        return request;
+    }
+    static std::string read(Body& body) {
+        std::array<std::uint8_t, 3> buffer;
+        for (std::string text;;) {
+            auto [count, error] = body.Read(buffer);
+            text.append(buffer.begin(), buffer.begin() + count);
+            if (error) return text + "|" + error->text();
+        }
+    }
+    /// Answers a request byte by byte, one in each turn.
+    void serve(engine::quic::StreamID id, Bytes response, bool fin = true) {
+        connection->setServer([=, this, next = std::size_t{0}]() mutable {
+            if (next > response.size() || connection->core.sent(id).data.empty()) return;
+            const bool ends = next == response.size();
+            connection->core.serverSends(id, ends ? Bytes() : Bytes{response[next]}, ends && fin);
+            ++next;
+        });
+    }
 
-Bytes operator+(Bytes a, const Bytes& b) {
-    a.insert(a.end(), b.begin(), b.end());
-    return a;
-}
-Bytes headers(std::vector<Field> fields) { return headersFrame(fields); }
-Bytes data(std::string_view text) {
-    Bytes frame;
-    Append(frame, DataFrame{text.size()});
-    engine::quic::append(frame, platform::bytesOf(text));
-    return frame;
-}
-const Field ok{":status", "200"};
+    std::shared_ptr<ScriptedConnection> connection = std::make_shared<ScriptedConnection>();
+    ClientConn client{connection, {}};
+};
+
+/// Gives its pieces one by one.
+class Pieces final : public Body {
+public:
+    explicit Pieces(std::deque<std::string> pieces, platform::Error end = engine::quic::ErrEOF)
+        : pieces_(std::move(pieces)), end_(std::move(end)) {}
+    StreamProgress Read(std::span<std::uint8_t> buffer) override {
+        if (pieces_.empty()) return {0, end_};
+        const std::string piece = pieces_.front();
+        pieces_.pop_front();
+        std::copy(piece.begin(), piece.end(), buffer.begin());
+        return {piece.size()};
+    }
+    void Close() override { closed = true; }
+    std::atomic<bool> closed = false;
+
+private:
+    std::deque<std::string> pieces_;
+    const platform::Error end_;
+};
 
 } // namespace
 
-TEST(HTTP3Connection, ControlStreamOfTheClient) {
-    FakeConnection connection;
-    ClientConn client(connection, {});
-    EXPECT_EQ(connection.sent(2).data, hex("00 04 05 06 80a00000"));
-    EXPECT_FALSE(connection.sent(2).fin);
+TEST_F(HTTP3Client, ResponseIsReadWhileItArrives) {
+    std::string hooks;
+    ClientTrace trace{.wroteHeaders = [&] { hooks += "headers "; },
+                      .wroteRequest = [&](const Result<>& sent) { hooks += sent ? "request " : "failed "; },
+                      .gotFirstResponseByte = [&] { hooks += "byte "; },
+                      .got100Continue = [&] { hooks += "continue "; },
+                      .got1xxResponse = [&](int status, const Headers&) { hooks += std::to_string(status) + " "; }};
+    serve(0, headers({{":status", "100"}}) + headers({{":status", "103"}, {"link", "a"}}) +
+                 headers({ok, {"content-length", "10"}, {"trailer", "digest, x"}, {"x", "1"}}) + data("hello") +
+                 hex("21 01 00") + data("") + data("there") + headers({{"digest", "d"}}));
+    auto response = client.RoundTrip(get(), {.Trace = trace});
+    ASSERT_TRUE(response) << response.error().text();
+    EXPECT_EQ(hooks, "headers request byte 100 continue 103 ");
+    EXPECT_EQ(response->head.statusLine, "200 OK");
+    EXPECT_EQ(response->head.headers, (Headers{{"X", "1"}, {"Content-Length", "10"}}));
+    EXPECT_EQ(response->head.tls.serverName, "server.example");
+    EXPECT_EQ(response->contentLength, 10);
+    EXPECT_EQ(response->announcedTrailers, (std::vector<std::string>{"Digest", "X"}));
+    EXPECT_EQ(read(*response->body), "hellothere|EOF");
+    EXPECT_EQ(*response->trailers, (Headers{{"Digest", "d"}}));
+    EXPECT_EQ(connection->core.sent(0).stopSending, "");
 }
 
-TEST(HTTP3Connection, ServersStreams) {
-    struct Case {
-        std::vector<std::string> streams;
-        std::string closed;
-        bool ends = false; // the last stream
-    };
-    const Case cases[] = {
-        {{"00 0400 0701 08", "02 aabb", "03", "4042 aa"}, ""},
-        {{"00 0400 0702 0800"}, "H3_FRAME_ERROR"},
-        {{"00 0400 0701 00"}, "H3_NO_ERROR"},
-        {{"00 0400 0701 02"}, "H3_ID_ERROR"},
-        {{"00 0400 0400"}, "H3_FRAME_UNEXPECTED"},
-        {{"00 0400 0600"}, "H3_FRAME_UNEXPECTED"},
-        {{"00 0402 3302"}, "H3_FRAME_ERROR"},
-        {{"00 0701 00"}, "H3_MISSING_SETTINGS"},
-        {{"00 0400", "00"}, "H3_STREAM_CREATION_ERROR: duplicate control stream"},
-        {{"02", "02"}, "H3_STREAM_CREATION_ERROR: duplicate QPACK encoder stream"},
-        {{"03", "03"}, "H3_STREAM_CREATION_ERROR: duplicate QPACK decoder stream"},
-        {{"01"}, "H3_ID_ERROR"},
-        {{"00 0400"}, "H3_CLOSED_CRITICAL_STREAM", true},
-    };
-    for (const Case& c : cases) {
-        SCOPED_TRACE(testing::PrintToString(c.streams));
-        FakeConnection connection;
-        ClientConn client(connection, {});
-        auto exchange = client.Begin(get());
-        bool onlyGoAway = c.closed == "H3_NO_ERROR";
-        if (onlyGoAway) client.Cancel(*exchange);
-        for (std::size_t i = 0; i < c.streams.size(); ++i) {
-            connection.serverSends(3 + 4 * static_cast<int>(i), hex(c.streams[i]), c.ends && i + 1 == c.streams.size());
-        }
-        client.Process();
-        EXPECT_EQ(connection.closed, c.closed);
-        if (c.closed.empty()) {
-            EXPECT_EQ(connection.sent(15).stopSending, "H3_STREAM_CREATION_ERROR");
+TEST_F(HTTP3Client, ResponseIsGivenUp) {
+    for (bool closes : {true, false}) {
+        SCOPED_TRACE(closes);
+        const int id = closes ? 0 : 4;
+        serve(id, headers({ok}) + data("hello"), false);
+        auto response = client.RoundTrip(get());
+        ASSERT_TRUE(response) << response.error().text();
+        closes ? response->body->Close() : response->body.reset();
+        EXPECT_EQ(connection->core.sent(id).stopSending, "H3_REQUEST_CANCELLED");
+        EXPECT_EQ(connection->core.sent(id).reset, "");
+        if (closes) {
+            EXPECT_EQ(read(*response->body), "|H3_REQUEST_CANCELLED (local)");
         }
     }
+    // The end of the request's context reaches the body too.
+    serve(8, headers({ok}) + data("hello"), false);
+    Request request = get();
+    auto response = client.RoundTrip(request);
+    ASSERT_TRUE(response) << response.error().text();
+    request.context.cancel();
+    EXPECT_EQ(read(*response->body), "|H3_REQUEST_CANCELLED (local)");
+    EXPECT_EQ(connection->core.sent(8).reset, "H3_REQUEST_CANCELLED");
 }
 
-TEST(HTTP3Connection, OneExchange) {
-    FakeConnection connection;
-    connection.handshakeComplete = false;
-    ClientConn client(connection, {});
-    Request post = get("https://server.example/update");
-    post.method = "POST";
-    post.body = Bytes(10'000, 'x');
-    auto exchange = *client.Begin(post);
-    EXPECT_TRUE(connection.sent(0).data.empty());
-    connection.handshakeComplete = true;
-    client.Process();
-
-    const auto& sent = connection.sent(0);
-    EXPECT_TRUE(sent.fin);
-    ByteView rest = sent.data;
-    FrameParser parser;
-    std::string frames;
-    while (!rest.empty()) {
-        auto frame = *parser.ParseNext(rest);
-        auto* headers = std::get_if<HeadersFrame>(&*frame);
-        std::uint64_t length = headers ? headers->Length : std::get<DataFrame>(*frame).Length;
-        frames += headers ? "headers " : "data " + std::to_string(length) + " ";
-        rest = rest.subspan(length);
-    }
-    EXPECT_EQ(frames, "headers data 8192 data 1808 ");
-
-    Bytes response = headers({{":status", "103"}, {"link", "a"}}) +
-                     headers({ok, {"content-length", "10"}, {"x", "1"}}) + data("hello") + hex("21 01 00") + data("") +
-                     data("there") + headers({{"digest", "d"}});
-    for (std::size_t i = 0; i < response.size(); ++i) {
-        EXPECT_FALSE(exchange->Outcome());
-        connection.serverSends(0, {response[i]});
-        client.Process();
-    }
-    connection.serverSends(0, {}, true);
-    client.Process();
-    ASSERT_TRUE(exchange->Outcome() && *exchange->Outcome()) << exchange->Outcome()->error().text();
-    const Response& received = **exchange->Outcome();
-    EXPECT_EQ(received.statusLine, "200 OK");
-    EXPECT_EQ(received.headers, (Headers{{"X", "1"}, {"Content-Length", "10"}}));
-    EXPECT_EQ(platform::textOf(received.body), "hellothere");
-    EXPECT_EQ(received.trailers.get("Digest"), "d");
-    EXPECT_EQ(received.tls.serverName, "server.example");
+TEST_F(HTTP3Client, TooLongBodyGivesWhatWasDeclared) {
+    serve(0, headers({ok, {"content-length", "5"}}) + data("0123456789"));
+    auto response = client.RoundTrip(get());
+    EXPECT_EQ(read(*response->body), "01234|peer sent too much data");
+    EXPECT_EQ(connection->core.sent(0).stopSending, "H3_MESSAGE_ERROR");
 }
 
-TEST(HTTP3Connection, ResponsesThatCannotBeUsed) {
-    const Bytes hello = hex("1f8b0800000000000003cb48cdc9c9070086a6103605000000"); // gzip
-    const Bytes early = headers({{":status", "100"}});
+TEST_F(HTTP3Client, RequestIsSentWhileItsBodyIsRead) {
     struct Case {
-        Bytes response;
-        std::string outcome;
-        std::string reset{}; // how the client ends its stream
-        std::string closed{};
-        std::string method = "GET";
+        std::shared_ptr<Pieces> body;
+        std::int64_t length;
+        std::string frames; // behind the header section
+        std::string reset;
+        std::string sent;
     };
+    const auto eof = engine::quic::ErrEOF;
     const Case cases[] = {
-        {headers({ok}) + data("12345678"), "12345678"},
-        {headers({ok}) + data("123456789"), "response body is longer than 8 bytes"},
-        {headers({ok, {"content-length", "3"}}) + data("1234"), "peer sent too much data", "H3_MESSAGE_ERROR"},
-        {headers({ok, {"content-length", "3"}}) + data("12"), "unexpected EOF"},
-        {headers({ok, {"content-length", "3"}}), "", "", "", "HEAD"},
-        {headers({ok}) + hex("00 05 01"), "unexpected EOF"},
-        {headers({ok}) + hex("00"), "unexpected EOF"},
-        {headers({ok, {"content-encoding", "gzip"}}) + data(platform::textOf(hello)), "hello"},
-        {headers({ok, {"content-encoding", "gzip"}}) + data(platform::textOf(hello).substr(0, 15)), "unexpected EOF"},
-        {early + early + early + early + early + headers({ok}), ""},
-        {early + early + early + early + early + early, "http3: too many 1xx informational responses",
-         "H3_EXCESSIVE_LOAD"},
-        {headers({ok}) + headers({}) + headers({}), "additional HEADERS frame received after trailers"},
-        {headers({ok}) + headers({}) + data("1"), "DATA frame received after trailers"},
-        {headers({{"a", "b"}}), "http3: invalid response: missing :status field", "H3_MESSAGE_ERROR"},
-        {hex("01 03 0000 ff"), "http3: invalid response: qpack: ERR_QPACK_DECOMPRESSION_FAILED",
-         "QPACK_DECOMPRESSION_FAILED"},
-        {hex("01 80a00001"), "http3: HEADERS frame too large: 10485761 bytes (max: 10485760)", "H3_FRAME_ERROR"},
-        {hex("01 05 00"), "http3: failed to read response headers: unexpected EOF", "H3_INCOMPLETE_REQUEST"},
-        {{}, "http3: parsing frame failed: EOF", "H3_FRAME_ERROR"},
-        {data("1"), "http3: expected first frame to be a HEADERS frame", "",
-         "H3_FRAME_UNEXPECTED: expected first frame to be a HEADERS frame"},
-        {hex("06 00"), "http3: parsing frame failed: http3: reserved frame type: 6", "", "H3_FRAME_UNEXPECTED"},
-        {headers({ok}) + hex("04 00"), "peer sent an unexpected frame: SETTINGS", "", "H3_FRAME_UNEXPECTED"},
+        {std::make_shared<Pieces>(std::deque<std::string>{"ab", "", "c"}), 0, "ab c digest", "", ""},
+        {std::make_shared<Pieces>(std::deque<std::string>{"0123", "456789"}), 5, "0123 4", "H3_REQUEST_CANCELLED",
+         "http: ContentLength=5 with Body length 10"},
+        {std::make_shared<Pieces>(std::deque<std::string>{"ab"}, platform::Error("disk")), 0, "ab",
+         "H3_REQUEST_CANCELLED", "disk"},
     };
+    int id = 0;
     for (const Case& c : cases) {
-        SCOPED_TRACE(c.outcome);
-        FakeConnection connection;
-        ClientConn client(connection, {});
+        SCOPED_TRACE(c.frames);
+        platform::Promise<std::string> sent;
+        const ClientTrace trace{
+            .wroteRequest = [=](const Result<>& result) { sent.resolve(result ? "" : result.error().text()); }};
+        serve(id, headers({ok}));
         Request request = get();
-        request.method = c.method;
-        request.maxBodySize = 8;
-        // The request's own end isn't sent yet, so that giving it up shows.
-        auto exchange = *client.Begin(request);
-        connection.serverSends(0, c.response, true);
-        client.Process();
-        ASSERT_TRUE(exchange->Outcome());
-        const auto& outcome = *exchange->Outcome();
-        EXPECT_EQ(outcome ? platform::textOf(outcome->body) : outcome.error().text(), c.outcome);
-        if (c.closed.empty()) {
-            EXPECT_EQ(connection.sent(0).reset, c.reset);
+        request.method = "POST";
+        auto response = client.RoundTrip(
+            request, {.Trailers = {{"Digest", "d"}}, .Body = c.body, .ContentLength = c.length, .Trace = trace});
+        ASSERT_TRUE(response) << response.error().text();
+        EXPECT_EQ(read(*response->body), "|EOF");
+        EXPECT_EQ(*sent.wait(), c.sent);
+        EXPECT_TRUE(c.body->closed);
+
+        const auto hasEnded = [&](engine::quic::StreamConnection&) {
+            return connection->core.sent(id).fin || !connection->core.sent(id).reset.empty();
+        };
+        ASSERT_TRUE(connection->attempt(platform::Context().withTimeout(10s), hasEnded));
+        EXPECT_EQ(connection->core.sent(id).reset, c.reset);
+        id += 4;
+        if (!c.reset.empty()) continue;
+        std::string frames;
+        FrameParser parser(0);
+        for (ByteView rest = connection->core.sent(id - 4).data; !rest.empty();) {
+            const Frame frame = **parser.ParseNext(rest);
+            const auto* section = std::get_if<HeadersFrame>(&frame);
+            const std::uint64_t length = section ? section->Length : std::get<DataFrame>(frame).Length;
+            frames += section ? "h" + std::to_string(section->headerLen) : platform::textOf(rest.first(length));
+            frames += " ";
+            rest = rest.subspan(length);
         }
-        EXPECT_EQ(connection.closed, c.closed);
+        EXPECT_EQ(frames, "h2 ab c h2 ");
     }
 }
 
-TEST(HTTP3Connection, ServerResetsOrLeaves) {
-    FakeConnection connection;
-    ClientConn client(connection, {});
-    auto rejected = *client.Begin(get());
-    connection.serverResets(0, ErrCode::H3_REQUEST_REJECTED);
-    client.Process();
-    ASSERT_TRUE(rejected->Outcome() && !*rejected->Outcome());
-    EXPECT_EQ(rejected->Outcome()->error().text(), "H3_REQUEST_REJECTED");
+TEST_F(HTTP3Client, StepByStep) {
+    auto opened = client.openRequestStream(platform::Context());
+    ASSERT_TRUE(opened);
+    RequestStream& stream = **opened;
+    std::array<std::uint8_t, 10> buffer;
+    EXPECT_EQ(stream.Write({}).error->text(), "http3: invalid use of RequestStream.Write before SendRequestHeader");
+    EXPECT_EQ(stream.ReadResponse().error().text(),
+              "http3: invalid use of RequestStream.ReadResponse before SendRequestHeader");
+    EXPECT_EQ(stream.Read(buffer).error->text(), "http3: invalid use of RequestStream.Read before ReadResponse");
+    EXPECT_TRUE(stream.sendRequestHeader(get()));
+    EXPECT_EQ(stream.sendRequestHeader(get()).error().text(),
+              "http3: invalid duplicate use of RequestStream.SendRequestHeader");
+    EXPECT_EQ(stream.Write(platform::bytesOf("ping")).count, 4U);
+
+    // A deadline in the middle of a frame spoils nothing.
+    serve(0, headers({ok}) + hex("00"), false);
+    ASSERT_TRUE(stream.ReadResponse());
+    stream.SetReadDeadline(platform::Clock::system().after(20ms));
+    EXPECT_TRUE(stream.Read(buffer).error->is(engine::quic::ErrStreamDeadline));
+    serve(0, hex("04") + platform::Bytes{'p', 'o', 'n', 'g'});
+    stream.SetReadDeadline(engine::quic::noTime);
+    std::string answer;
+    for (StreamProgress read; !read.error; answer.append(buffer.begin(), buffer.begin() + read.count))
+        read = stream.Read(buffer);
+    EXPECT_EQ(answer, "pong");
+    EXPECT_TRUE(stream.Close());
+    EXPECT_TRUE(connection->core.sent(0).fin);
+}
+
+TEST_F(HTTP3Client, ServerResetsOrLeaves) {
+    connection->setServer([&] { connection->core.serverResets(0, ErrCode::H3_REQUEST_REJECTED); });
+    EXPECT_EQ(client.RoundTrip(get()).error().text(), "H3_REQUEST_REJECTED");
 
     // Older requests finish, newer ones must find another connection.
-    auto older = *client.Begin(get());
-    connection.serverSends(3, hex("00 0400 0701 08"));
-    client.Process();
-    auto newer = *client.Begin(get());
-    ASSERT_TRUE(newer->Outcome() && !*newer->Outcome());
-    EXPECT_TRUE(newer->Outcome()->error().as<ConnUnusable>());
-    EXPECT_EQ(newer->Outcome()->error().text(), "http3: conn unusable: connection in graceful shutdown");
-
-    EXPECT_EQ(connection.closed, "");
-    connection.serverSends(4, headers({ok}), true);
-    client.Process();
-    EXPECT_TRUE(older->Outcome() && *older->Outcome());
-    EXPECT_EQ(connection.closed, "H3_NO_ERROR");
+    serve(4, headers({ok}) + data("hello"));
+    auto older = client.RoundTrip(get());
+    connection->core.serverSends(3, hex("00 0400 0701 08"));
+    connection->with([](auto&) {});
+    auto newer = client.RoundTrip(get());
+    ASSERT_FALSE(newer);
+    EXPECT_TRUE(newer.error().as<ConnUnusable>());
+    EXPECT_EQ(newer.error().text(), "http3: conn unusable: connection in graceful shutdown");
+    EXPECT_EQ(connection->core.closed, "");
+    EXPECT_EQ(read(*older->body), "hello|EOF");
+    EXPECT_EQ(connection->core.closed, "H3_NO_ERROR");
 }
 
-TEST(HTTP3Connection, WaitingAndCancelledRequests) {
-    FakeConnection connection(1);
-    ClientConn client(connection, {});
-    auto first = *client.Begin(get());
-    auto second = *client.Begin(get());
-    auto third = *client.Begin(get());
-    client.Cancel(second);
-    client.Cancel(first);
-    EXPECT_EQ(connection.sent(0).reset, "H3_REQUEST_CANCELLED");
-    connection.serverAllowsStreams(2);
-    client.Process();
-    EXPECT_TRUE(connection.sent(4).fin);
-    connection.serverSends(4, headers({ok}), true);
-    client.Process();
-    EXPECT_TRUE(third->Outcome() && *third->Outcome());
+TEST_F(HTTP3Client, WhatARequestWaitsFor) {
+    const auto timeout = [](Request request) {
+        request.context = platform::Context().withTimeout(20ms);
+        return request;
+    };
+    // The handshake, unless the request may go before.
+    connection->core.handshakeComplete = false;
+    EXPECT_TRUE(client.RoundTrip(timeout(get())).error().is(platform::ErrDeadlineExceeded));
+    EXPECT_TRUE(connection->core.sent(0).data.empty());
+    Request early = get();
+    early.method = "GET_0RTT";
+    serve(0, headers({ok}));
+    EXPECT_TRUE(client.RoundTrip(early));
+    connection->core.handshakeComplete = true;
 
-    EXPECT_EQ(client.Begin(get("https://a{b}/")).error().text(), "http3: invalid Host header");
+    // The server's word that it takes extended CONNECT.
+    Request connect = get();
+    connect.method = "CONNECT";
+    const RequestExtras udp{.Protocol = "connect-udp"};
+    EXPECT_TRUE(client.RoundTrip(timeout(connect), udp).error().is(platform::ErrDeadlineExceeded));
+    connection->core.serverSends(3, hex("00 0402 0801"));
+    serve(4, headers({ok}));
+    auto connected = client.RoundTrip(connect, udp);
+    ASSERT_TRUE(connected) << connected.error().text();
+    EXPECT_EQ(connected->contentLength, 0);
+
+    auto refusing = std::make_shared<ScriptedConnection>(1);
+    ClientConn other(refusing, {});
+    refusing->core.serverSends(3, hex("00 0400"));
+    EXPECT_EQ(other.RoundTrip(connect, udp).error().text(), "http3: server didn't enable Extended CONNECT");
+
+    // A stream.
+    auto first = other.openRequestStream(platform::Context());
+    EXPECT_TRUE(other.RoundTrip(timeout(get())).error().is(platform::ErrDeadlineExceeded));
+    refusing->core.serverAllowsStreams(2);
+    refusing->answer(4, headers({ok}));
+    EXPECT_TRUE(other.RoundTrip(get()));
+
+    EXPECT_EQ(client.RoundTrip(get("https://a{b}/")).error().text(), "http3: invalid Host header");
 }
 
-TEST(HTTP3Connection, DatagramsBelongToRequests) {
-    FakeConnection connection;
-    ClientConn client(connection, {.EnableDatagrams = true});
-    EXPECT_EQ(connection.sent(2).data, hex("00 04 07 06 80a00000 3301"));
-    (void)client.Begin(get());
-    auto second = *client.Begin(get());
-    EXPECT_TRUE(client.SendDatagram(*second, hex("aabb")));
-    EXPECT_EQ(connection.sentDatagrams, std::deque{hex("01 aabb")});
-
-    connection.arrivedDatagrams = {hex("01 cc"), hex("07 dd")};
-    connection.serverSends(3, hex("00 0402 3301"));
-    client.Process();
-    EXPECT_EQ(second->Datagrams(), std::deque{hex("cc")});
-    connection.arrivedDatagrams.assign(40, hex("01"));
-    client.Process();
-    EXPECT_EQ(second->Datagrams().size(), 32U);
-    connection.arrivedDatagrams = {hex("d000000000000000")}; // 2^60
-    client.Process();
-    EXPECT_EQ(connection.closed, "H3_DATAGRAM_ERROR");
-
-    FakeConnection without;
-    without.peerTakesDatagrams = false;
-    ClientConn other(without, {.EnableDatagrams = true});
-    without.serverSends(3, hex("00 0402 3301"));
-    other.Process();
-    EXPECT_EQ(without.closed, "H3_SETTINGS_ERROR: missing QUIC Datagram support");
-}
-
-TEST(HTTP3Connection, ExtendedConnectNeedsTheServersConsent) {
-    for (bool enabled : {false, true}) {
-        FakeConnection connection;
-        ClientConn client(connection, {});
-        Request connect = get();
-        connect.method = "CONNECT";
-        auto exchange = *client.Begin(connect, {.Protocol = "connect-udp"});
-        EXPECT_TRUE(connection.sent(0).data.empty());
-        connection.serverSends(3, hex(enabled ? "00 0402 0801" : "00 0400"));
-        client.Process();
-        EXPECT_EQ(connection.sent(0).data.empty(), !enabled);
-        EXPECT_EQ(exchange->Outcome().has_value(), !enabled);
-    }
-}
-
-TEST(HTTP3Connection, TellsARecorderOfItsFrames) {
+TEST(HTTP3Trace, TellsARecorderOfItsFrames) {
     struct Keeper final : engine::quic::Trace, engine::quic::Recorder {
         std::string events;
         bool SupportsSchemas(std::string_view schema) const override { return schema.ends_with("http3-12"); }
@@ -272,10 +265,10 @@ TEST(HTTP3Connection, TellsARecorderOfItsFrames) {
         void RecordEvent(const engine::quic::TraceEvent& event) override {
             auto add = [&](auto* frame) {
                 if (frame)
-                    events += fmt::format("{}{}:{} ", event.Name()[12] == 'p' ? '<' : '>', frame->StreamID,
-                                          frame->Raw.Length);
+                    events += fmt::format("{}{}:{}/{} ", event.Name()[12] == 'p' ? '<' : '>', frame->StreamID,
+                                          frame->Raw.Length, frame->Raw.PayloadLength);
                 if (auto* headers = frame ? std::get_if<trace::HeadersFrame>(&frame->Frame) : nullptr) {
-                    events += headers->HeaderFields.at(0).value + " ";
+                    if (!headers->HeaderFields.empty()) events += headers->HeaderFields.at(0).value + " ";
                 }
             };
             add(event.as<trace::FrameParsed>());
@@ -283,20 +276,23 @@ TEST(HTTP3Connection, TellsARecorderOfItsFrames) {
         }
         void Close() override { events += "closed"; }
     } keeper;
-    FakeConnection connection;
-    connection.trace = &keeper;
-    ClientConn client(connection, {});
-    Request post = get();
-    post.body = Bytes(100);
-    (void)client.Begin(post);
-    Bytes response = headers({ok}) + data("hello") + hex("21 01 00");
-    for (std::uint8_t byte : response) {
-        connection.serverSends(0, {byte});
-        client.Process();
+    auto connection = std::make_shared<ScriptedConnection>();
+    connection->core.trace = &keeper;
+    {
+        ClientConn client(connection, {});
+        Request post;
+        post.url = *platform::http::Url::parse("https://a/");
+        post.body = Bytes(100);
+        connection->answer(0, headers({ok}) + data("hello") + hex("21 01 00") + headers({}));
+        auto response = client.RoundTrip(post);
+        std::array<std::uint8_t, 10> buffer;
+        while (!response->body->Read(buffer).error) {
+        }
+        connection->core.serverSends(3, hex("00 0400"), true);
+        connection->with([](auto&) {});
+        EXPECT_FALSE(keeper.events.ends_with("closed"));
     }
-    connection.serverSends(3, hex("00 0400"), true);
-    client.Process();
-    client.Process();
-    EXPECT_EQ(keeper.events.substr(0, 4), ">2:8");
-    EXPECT_TRUE(keeper.events.ends_with(" server.example >0:103 <0:5 200 <0:7 <0:3 <3:2 closed")) << keeper.events;
+    EXPECT_TRUE(keeper.events.starts_with(">2:8/0 >0:")) << keeper.events;
+    EXPECT_TRUE(keeper.events.ends_with(" a >0:103/100 <0:5/3 200 <0:7/5 <0:2/1 <0:4/2 <3:2/0 closed"))
+        << keeper.events;
 }

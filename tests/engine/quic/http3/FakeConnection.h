@@ -1,10 +1,13 @@
 #pragma once
-// A QUIC connection without packets: real streams on our side, a script on the server's.
+// A QUIC connection without packets: real streams on our side, a script on the server's. FakeConnection is its core;
+// ScriptedConnection lets callers wait for it, without a thread of its own.
 
 #include "engine/quic/http3/Errors.h"
-#include "engine/quic/streams/StreamConnection.h"
+#include "engine/quic/net/SharedConnection.h"
 
 #include <map>
+#include <mutex>
+#include <thread>
 
 namespace engine::http3 {
 
@@ -104,6 +107,63 @@ private:
     std::optional<platform::Error> error_;
     std::map<quic::StreamID, Sent> sent_;
     std::map<quic::StreamID, quic::ByteCount> offsets_;
+};
+
+/// Whoever waits for the connection gives it its turns.
+class ScriptedConnection final : public quic::SharedConnection {
+public:
+    explicit ScriptedConnection(int maxStreams = 10) : core(maxStreams) {}
+
+    FakeConnection core;
+    /// What the server does in each turn from now on, under the lock.
+    void setServer(std::function<void()> serve) {
+        std::lock_guard guard(mutex_);
+        serve_ = std::move(serve);
+    }
+    /// Answers a request as soon as it is complete.
+    void answer(quic::StreamID id, const platform::Bytes& response) {
+        setServer([=, this, answered = false]() mutable {
+            if (!core.sent(id).fin || std::exchange(answered, true)) return;
+            core.serverSends(id, response, true);
+        });
+    }
+
+    void with(const std::function<void(quic::StreamConnection&)>& body) const override {
+        std::lock_guard guard(mutex_);
+        body(const_cast<FakeConnection&>(core));
+        process();
+    }
+    bool attempt(const platform::Context& context,
+                 const std::function<bool(quic::StreamConnection&)>& action) const override {
+        for (;; std::this_thread::yield()) {
+            std::lock_guard guard(mutex_);
+            if (action(const_cast<FakeConnection&>(core))) return true;
+            if (context.done()) return false;
+            serve_();
+            process();
+        }
+    }
+    void setApplication(std::weak_ptr<quic::Application> application) override {
+        std::lock_guard guard(mutex_);
+        application_ = std::move(application);
+    }
+    void CloseWithError(quic::ApplicationErrorCode code, const std::string& reason) override {
+        with([&](quic::StreamConnection& connection) { connection.CloseWithError(code, reason); });
+    }
+    const platform::Context& Context() const override { return context_; }
+    platform::SocketAddress LocalAddr() const override { return *platform::SocketAddress::from("192.0.2.1", 1); }
+    platform::SocketAddress RemoteAddr() const override { return *platform::SocketAddress::from("192.0.2.2", 443); }
+
+private:
+    void process() const {
+        if (auto application = application_.lock()) application->Process();
+        if (core.Error()) context_.cancel(*core.Error());
+    }
+
+    mutable std::mutex mutex_;
+    std::function<void()> serve_ = [] {};
+    std::weak_ptr<quic::Application> application_;
+    const platform::Context context_;
 };
 
 } // namespace engine::http3

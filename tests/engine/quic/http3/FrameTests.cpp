@@ -10,7 +10,7 @@ namespace {
 
 /// Every frame in `data`, handed over `step` bytes at a time, as one line of text; the error that ended it last.
 std::string parseAll(Bytes data, std::size_t step) {
-    FrameParser parser;
+    FrameParser parser(0);
     std::string text;
     for (std::size_t offset = 0; offset < data.size(); offset += step) {
         ByteView part = ByteView(data).subspan(offset, std::min(step, data.size() - offset));

@@ -5,23 +5,33 @@
 #include <gtest/gtest.h>
 
 using namespace engine::http3;
-using platform::Bytes;
 
 TEST(Gzip, ArrivesInPieces) {
-    // printf hello | gzip -n, twice
-    Bytes member = hex("1f8b0800000000000003cb48cdc9c9070086a6103605000000");
+    struct ByteByByte final : Body {
+        explicit ByteByByte(Bytes bytes) : bytes(std::move(bytes)) {}
+        StreamProgress Read(std::span<std::uint8_t> buffer) override {
+            if (next == bytes.size()) return {0, engine::quic::ErrEOF};
+            buffer[0] = bytes[next++];
+            return {1};
+        }
+        void Close() override {}
+        const Bytes bytes;
+        std::size_t next = 0;
+    };
+    const auto unpacked = [](Bytes compressed) {
+        GzipReader reader(std::make_shared<ByteByByte>(std::move(compressed)));
+        std::array<std::uint8_t, 3> buffer;
+        for (std::string text;;) {
+            auto [count, error] = reader.Read(buffer);
+            text.append(buffer.begin(), buffer.begin() + count);
+            if (error) return text + "|" + error->text();
+        }
+    };
+    const Bytes member = hex("1f8b0800000000000003cb48cdc9c9070086a6103605000000"); // printf hello | gzip -n
     Bytes two = member;
     two.insert(two.end(), member.begin(), member.end());
-
-    GzipReader reader;
-    Bytes output;
-    for (std::size_t i = 0; i < two.size(); ++i) {
-        EXPECT_EQ(reader.Finish().has_value(), i == 0 || i == member.size());
-        ASSERT_TRUE(reader.Write({&two[i], 1}, output, 10));
-    }
-    EXPECT_TRUE(reader.Finish());
-    EXPECT_EQ(platform::textOf(output), "hellohello");
-
-    EXPECT_EQ(GzipReader().Write(two, output, 19).error().text(), "response body is longer than 19 bytes");
-    EXPECT_FALSE(GzipReader().Write(platform::bytesOf("no gzip"), output, 100));
+    EXPECT_EQ(unpacked(two), "hellohello|EOF");
+    two.pop_back();
+    EXPECT_EQ(unpacked(two), "hellohello|unexpected EOF");
+    EXPECT_EQ(unpacked({'n', 'o'}), "|gzip: incorrect header check");
 }

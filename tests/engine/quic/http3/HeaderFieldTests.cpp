@@ -98,11 +98,10 @@ TEST(HeaderFields, OfResponses) {
     auto parse = [](std::vector<Field> fields, std::size_t limit = 1000) {
         Bytes section = encodeFields(fields);
         FieldSource source(section);
-        Response response;
-        auto length = updateResponseFromHeaders(response, source, limit);
-        if (!length) return length.error().text();
-        std::string text = fmt::format("{} {}", response.statusLine, *length);
-        for (const Field& field : response.headers) text += "|" + field.name + "=" + field.value;
+        StreamedResponse response;
+        if (auto valid = updateResponseFromHeaders(response, source, limit); !valid) return valid.error().text();
+        std::string text = fmt::format("{} {}", response.head.statusLine, response.contentLength);
+        for (const Field& field : response.head.headers) text += "|" + field.name + "=" + field.value;
         return text;
     };
     const Field ok{":status", "200"};

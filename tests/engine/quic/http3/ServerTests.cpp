@@ -1,6 +1,7 @@
 // The whole client against an independent server: OpenSSL's QUIC and libnghttp3's HTTP/3.
 
 #include "engine/http-client/HTTP3Transport.h"
+#include "engine/quic/http3/Transport.h"
 #include "engine/quic/support/QuicServer.h"
 #include "peer/quic/Http3Service.h"
 
@@ -73,4 +74,45 @@ TEST_F(HTTP3Server, LeavesOrRefusesWithoutHarm) {
     EXPECT_TRUE(transport->roundTrip(post("/last")));
     EXPECT_TRUE(transport->roundTrip(post("/")));
     EXPECT_EQ(sockets, 3);
+}
+
+TEST_F(HTTP3Server, StreamsMoreThanAnyWindowHolds) {
+    constexpr std::size_t size = 8 << 20;
+    struct Counter final : engine::http3::Body {
+        engine::http3::StreamProgress Read(std::span<std::uint8_t> buffer) override {
+            const std::size_t count = std::min(buffer.size(), size - sent);
+            for (std::size_t i = 0; i < count; ++i) buffer[i] = static_cast<std::uint8_t>((sent + i) / 1000);
+            sent += count;
+            return {count, count == 0 ? std::optional(ErrEOF) : std::nullopt};
+        }
+        void Close() override {}
+        std::size_t sent = 0;
+    };
+    std::string hooks;
+    const auto note = [&](std::string text) { return [&hooks, text](auto&&...) { hooks += text + " "; }; };
+    engine::http3::Transport own({.TLSClientConfig = clientTlsSettings()});
+    Request request = post("/");
+    request.body.reset();
+    request.context = platform::Context().withTimeout(60s);
+    auto response = own.RoundTripOpt(request, {.Extras = {.Body = std::make_shared<Counter>(),
+                                                          .ContentLength = size,
+                                                          .Trace = {.getConnection = note("get"),
+                                                                    .gotConnection = note("got"),
+                                                                    .connectStart = note("start"),
+                                                                    .tlsHandshakeStart = note("tls"),
+                                                                    .tlsHandshakeDone = note("secured"),
+                                                                    .connectDone = note("done")}}});
+    ASSERT_TRUE(response) << response.error().text();
+    EXPECT_EQ(hooks, "get start tls secured done got ");
+    std::size_t received = 0, wrong = 0;
+    std::vector<std::uint8_t> buffer(100'000);
+    for (engine::http3::StreamProgress read; !read.error; received += read.count) {
+        read = response->body->Read(buffer);
+        for (std::size_t i = 0; i < read.count; ++i)
+            wrong += buffer[i] != static_cast<std::uint8_t>((received + i) / 1000);
+        EXPECT_TRUE(!read.error || read.error->is(ErrEOF)) << read.error->text();
+    }
+    EXPECT_EQ(received, size);
+    EXPECT_EQ(wrong, 0U);
+    EXPECT_EQ(response->trailers->get("Digest"), "d");
 }

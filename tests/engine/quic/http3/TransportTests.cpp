@@ -1,4 +1,6 @@
 #include "FakeConnection.h"
+#include "Frames.h"
+#include "Hex.h"
 #include "engine/quic/http3/Transport.h"
 
 #include <atomic>
@@ -17,71 +19,45 @@ public:
 
     /// For the requests of all connections, in turn; `Ok` once they are used up.
     std::deque<Answer> answers;
-    std::atomic<int> dials = 0, requests = 0, closes = 0;
+    std::atomic<int> dials = 0, requests = 0;
+    /// Connections that were closed with code 0.
+    long closes() const {
+        return std::count_if(connections_.begin(), connections_.end(),
+                             [](auto& connection) { return connection->core.closed == "unknown error code: 0x0"; });
+    }
     std::function<Result<>(const platform::Context&)> beforeDial = [](auto&) { return Result<>(); };
 
     Transport::Settings settings() {
         return {.QUICConfig = engine::quic::Config{},
                 .Dial = [this](const platform::Context& context, const std::string& authority, auto& tls,
-                               auto&) -> Result<std::shared_ptr<QuicSession>> {
+                               auto&) -> Result<std::shared_ptr<engine::quic::SharedConnection>> {
                     ++dials;
                     EXPECT_EQ(authority, "server.example:443");
                     EXPECT_EQ(tls.serverName, "server.example");
                     if (auto ready = beforeDial(context); !ready) return fail(ready.error());
-                    return std::make_shared<Session>(*this);
+                    return newConnection();
                 }};
     }
 
 private:
-    class Session final : public QuicSession {
-    public:
-        explicit Session(Servers& servers) : servers_(servers) {}
+    std::shared_ptr<ScriptedConnection> newConnection() {
+        auto connection = std::make_shared<ScriptedConnection>();
+        connection->setServer([this, &core = connection->core, next = engine::quic::StreamID{0}]() mutable {
+            const auto& request = core.sent(next);
+            if (!request.fin || !core.closed.empty()) return;
+            std::size_t number = static_cast<std::size_t>(requests++);
+            Answer answer = number < answers.size() ? answers[number] : Ok;
+            const std::vector<Field> fields{ok, {"length", std::to_string(request.data.size())}};
+            if (answer == Ok || answer == GoAway) core.serverSends(next, headersFrame(fields), true);
+            if (answer == Reject) core.serverResets(next, ErrCode::H3_REQUEST_REJECTED);
+            if (answer == GoAway) core.serverSends(3, {0, 4, 0, 7, 1, static_cast<std::uint8_t>(next + 4)});
+            next += 4;
+        });
+        connections_.push_back(connection);
+        return connection;
+    }
 
-        void with(const std::function<void(engine::quic::StreamConnection&)>& body) override {
-            std::lock_guard guard(mutex_);
-            body(connection_);
-        }
-        void setApplication(std::weak_ptr<engine::quic::Application> application) override {
-            std::lock_guard guard(mutex_);
-            application_ = std::move(application);
-        }
-        void wait(const platform::Context& context, const std::function<bool()>& done) override {
-            for (;; std::this_thread::sleep_for(1ms)) {
-                std::lock_guard guard(mutex_);
-                answerNext();
-                if (auto application = application_.lock()) application->Process();
-                if (done() || context.done()) return;
-            }
-        }
-        void CloseWithError(engine::quic::ApplicationErrorCode code, const std::string&) override {
-            EXPECT_EQ(code, 0U);
-            std::lock_guard guard(mutex_);
-            if (connection_.closed.empty()) ++servers_.closes;
-            connection_.CloseWithError(code, "");
-        }
-
-    private:
-        void answerNext() {
-            const auto& request = connection_.sent(next_);
-            if (!request.fin || !connection_.closed.empty()) return;
-            std::size_t number = static_cast<std::size_t>(servers_.requests++);
-            Answer answer = number < servers_.answers.size() ? servers_.answers[number] : Ok;
-            const std::vector<Field> ok{{":status", "200"}, {"length", std::to_string(request.data.size())}};
-            if (answer == Ok) connection_.serverSends(next_, headersFrame(ok), true);
-            if (answer == Reject) connection_.serverResets(next_, ErrCode::H3_REQUEST_REJECTED);
-            if (answer == GoAway) {
-                connection_.serverSends(next_, headersFrame(ok), true);
-                connection_.serverSends(3, {0, 4, 0, 7, 1, static_cast<std::uint8_t>(next_ + 4)});
-            }
-            next_ += 4;
-        }
-
-        Servers& servers_;
-        std::mutex mutex_;
-        FakeConnection connection_;
-        std::weak_ptr<engine::quic::Application> application_;
-        engine::quic::StreamID next_ = 0;
-    };
+    std::vector<std::shared_ptr<ScriptedConnection>> connections_;
 };
 
 Request post(platform::Context context = platform::Context()) {
@@ -104,11 +80,11 @@ TEST(HTTP3Transport, OneConnectionForAllRequests) {
     EXPECT_EQ(servers.dials, 1);
 
     transport.closeIdleConnections();
-    EXPECT_EQ(servers.closes, 1);
+    EXPECT_EQ(servers.closes(), 1);
     EXPECT_TRUE(transport.roundTrip(post()));
     EXPECT_EQ(servers.dials, 2);
     transport.Close();
-    EXPECT_EQ(servers.closes, 2);
+    EXPECT_EQ(servers.closes(), 2);
     EXPECT_EQ(transport.roundTrip(post()).error().text(), "http3: transport is closed");
 }
 
@@ -129,6 +105,61 @@ TEST(HTTP3Transport, UnansweredRequestsAreSentOnceMore) {
     EXPECT_EQ(servers.dials, 4);
 }
 
+TEST(HTTP3Transport, WholeResponses) {
+    const Bytes hello = hex("1f8b0800000000000003cb48cdc9c9070086a6103605000000"); // gzip
+    const Bytes early = headers({{":status", "100"}});
+    struct Case {
+        Bytes response;
+        std::string outcome;
+        std::string reset{}; // how the client ends its stream
+        std::string closed{};
+        std::string method = "GET";
+    };
+    const Case cases[] = {
+        {headers({ok}) + data("12345678"), "12345678"},
+        {headers({ok}) + data("123456789"), "response body is longer than 8 bytes"},
+        {headers({ok, {"content-length", "3"}}) + data("1234"), "peer sent too much data", "H3_MESSAGE_ERROR"},
+        {headers({ok, {"content-length", "3"}}) + data("12"), "unexpected EOF"},
+        {headers({ok, {"content-length", "3"}}), "", "", "", "HEAD"},
+        {headers({ok}) + hex("00 05 01"), "unexpected EOF"},
+        {headers({ok}) + hex("00"), "unexpected EOF"},
+        {headers({ok, {"content-encoding", "gzip"}}) + data(platform::textOf(hello)), "hello"},
+        {headers({ok, {"content-encoding", "gzip"}}) + data(platform::textOf(hello).substr(0, 15)), "unexpected EOF"},
+        {headers({ok, {"content-encoding", "gzip"}}) + data("no gzip"), "gzip: incorrect header check"},
+        {early + early + early + early + early + headers({ok}), ""},
+        {early + early + early + early + early + early, "http3: too many 1xx informational responses",
+         "H3_EXCESSIVE_LOAD"},
+        {headers({ok}) + headers({}) + headers({}), "additional HEADERS frame received after trailers"},
+        {headers({ok}) + headers({}) + data("1"), "DATA frame received after trailers"},
+        {headers({ok}) + hex("01 80a00001"), "http3: HEADERS frame too large: 10485761 bytes (max: 10485760)"},
+        {headers({{"a", "b"}}), "http3: invalid response: missing :status field", "H3_MESSAGE_ERROR"},
+        {hex("01 03 0000 ff"), "http3: invalid response: qpack: ERR_QPACK_DECOMPRESSION_FAILED",
+         "QPACK_DECOMPRESSION_FAILED"},
+        {hex("01 80a00001"), "http3: HEADERS frame too large: 10485761 bytes (max: 10485760)", "H3_FRAME_ERROR"},
+        {hex("01 05 00"), "http3: failed to read response headers: unexpected EOF", "H3_INCOMPLETE_REQUEST"},
+        {{}, "http3: parsing frame failed: EOF", "H3_FRAME_ERROR"},
+        {data("1"), "http3: expected first frame to be a HEADERS frame", "",
+         "H3_FRAME_UNEXPECTED: expected first frame to be a HEADERS frame"},
+        {hex("06 00"), "http3: parsing frame failed: http3: reserved frame type: 6", "", "H3_FRAME_UNEXPECTED"},
+        {headers({ok}) + hex("04 00"), "peer sent an unexpected frame: SETTINGS", "", "H3_FRAME_UNEXPECTED"},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.outcome);
+        auto connection = std::make_shared<ScriptedConnection>();
+        connection->answer(0, c.response);
+        Transport transport({.Dial = [&](auto&&...) { return connection; }});
+        Request request = post();
+        request.method = c.method;
+        request.maxBodySize = 8;
+        const auto response = transport.roundTrip(request);
+        EXPECT_EQ(response ? platform::textOf(response->body) : response.error().text(), c.outcome);
+        EXPECT_EQ(connection->core.closed, c.closed);
+        if (c.closed.empty()) {
+            EXPECT_EQ(connection->core.sent(0).reset, c.reset);
+        }
+    }
+}
+
 TEST(HTTP3Transport, CancelledRequestsKeepNothingBusy) {
     Servers servers;
     servers.answers = {Servers::Silence};
@@ -137,7 +168,7 @@ TEST(HTTP3Transport, CancelledRequestsKeepNothingBusy) {
     auto start = std::chrono::steady_clock::now();
     EXPECT_TRUE(transport.roundTrip(post(context.withTimeout(20ms))).error().is(platform::ErrDeadlineExceeded));
     transport.closeIdleConnections();
-    EXPECT_EQ(servers.closes, 1);
+    EXPECT_EQ(servers.closes(), 1);
 
     // A cancelled dial fails those who wait for it too; nobody dials for them.
     servers.beforeDial = [](const platform::Context& scope) -> Result<> {

@@ -1,4 +1,5 @@
 #include "engine/quic/net/BlockingStream.h"
+#include "engine/quic/net/Conn.h"
 
 #include "engine/quic/support/LossyLink.h"
 #include "engine/quic/support/QuicServer.h"
@@ -167,11 +168,7 @@ TEST(ConnTest, HearsNobodyButTheServer) {
     ASSERT_TRUE(conn);
     const auto local = *platform::SocketAddress::from("127.0.0.1", (*conn)->LocalAddr().port());
     const platform::Descriptor stranger = udpSocket();
-    auto received = [&] {
-        std::uint64_t bytes = 0;
-        (*conn)->with([&](Connection& connection) { bytes = connection.Stats().BytesReceived; });
-        return bytes;
-    };
+    auto received = [&] { return (*conn)->Stats().BytesReceived; };
     const std::uint64_t before = received();
     const Bytes datagram(1200, 0xc0);
     for (int i = 0; i < 10; ++i)
