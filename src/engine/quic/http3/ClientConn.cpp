@@ -73,7 +73,7 @@ Result<StreamedResponse> ClientConn::RoundTrip(const Request& request, const Req
         response = roundTrip(request, extras, false);
     }
     if (response) return response;
-    return fail(request.context.error().value_or(maybeReplaceError(response.error())));
+    return fail(request.context.error().value_or(response.error()));
 }
 
 Result<StreamedResponse> ClientConn::roundTrip(const Request& request, const RequestExtras& extras, bool early) const {
@@ -90,7 +90,8 @@ Result<StreamedResponse> ClientConn::roundTrip(const Request& request, const Req
         return fail(
             platform::Error::with(ConnUnusable{}, "http3: conn unusable: " + stream.error().text(), {stream.error()}));
     }
-    return doRequest(request, extras, *stream);
+    Result<StreamedResponse> response = doRequest(request, extras, *stream);
+    return response ? std::move(response) : fail(maybeReplaceError(response.error()));
 }
 
 Result<StreamedResponse> ClientConn::doRequest(const Request& request, const RequestExtras& extras,

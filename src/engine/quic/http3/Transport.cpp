@@ -75,6 +75,7 @@ Result<> Transport::init() {
     }
     if (config.Versions.empty()) config.Versions = {quic::supportedVersions.front()};
     if (config.Versions.size() != 1) return fail("can only use a single QUIC version for dialing a HTTP/3 connection");
+    if (settings_.MaxResponseHeaderBytes <= 0) settings_.MaxResponseHeaderBytes = 10 << 20;
     if (config.MaxIncomingStreams == 0) config.MaxIncomingStreams = -1; // servers have no use for them
     if (settings_.Dial) return {};
     auto dialer = SharedSocketDialer::create();
@@ -188,7 +189,9 @@ Result<Transport::Served> Transport::doRoundTrip(const Request& request, const R
     removeClient(authority);
     Result<RequestExtras> again = canRetryRequest(response.error(), options.Extras);
     if (!again) return fail(again.error());
-    return doRoundTrip(request, {options.OnlyCachedConn, std::move(*again)}, true);
+    Result<Served> served = doRoundTrip(request, {options.OnlyCachedConn, *again}, true);
+    if (!served && again->Body) again->Body->Close();
+    return served;
 }
 
 // MARK: connections
@@ -230,7 +233,8 @@ Result<> Transport::dial(Client& client, const std::string& authority, const Cli
     client.clientConn = std::make_unique<ClientConn>(
         client.conn, ClientConn::Settings{.Connection = {.EnableDatagrams = settings_.EnableDatagrams,
                                                          .AdditionalSettings = settings_.AdditionalSettings,
-                                                         .MaxResponseHeaderBytes = settings_.MaxResponseHeaderBytes,
+                                                         .MaxResponseHeaderBytes =
+                                                             static_cast<std::size_t>(settings_.MaxResponseHeaderBytes),
                                                          .Logger = settings_.Logger},
                                           .DisableCompression = settings_.DisableCompression});
     return {};

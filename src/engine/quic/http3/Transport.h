@@ -23,7 +23,7 @@ public:
         Dialer Dial;
         bool EnableDatagrams = false; // HTTP datagrams (RFC 9297), which need those of QUIC
         std::map<std::uint64_t, std::uint64_t> AdditionalSettings; // sent on every connection
-        std::size_t MaxResponseHeaderBytes = 10 << 20;
+        std::int64_t MaxResponseHeaderBytes = 0;                   // 10 MiB unless positive
         bool DisableCompression = false;
         quic::Logger Logger{};
     };

@@ -20,9 +20,10 @@ public:
     /// For the requests of all connections, in turn; `Ok` once they are used up.
     std::deque<Answer> answers;
     std::atomic<int> dials = 0, requests = 0;
+    std::vector<std::shared_ptr<ScriptedConnection>> connections;
     /// Connections that were closed with code 0.
     long closes() const {
-        return std::count_if(connections_.begin(), connections_.end(),
+        return std::count_if(connections.begin(), connections.end(),
                              [](auto& connection) { return connection->core.closed == "unknown error code: 0x0"; });
     }
     std::function<Result<>(const platform::Context&)> beforeDial = [](auto&) { return Result<>(); };
@@ -53,11 +54,9 @@ private:
             if (answer == GoAway) core.serverSends(3, {0, 4, 0, 7, 1, static_cast<std::uint8_t>(next + 4)});
             next += 4;
         });
-        connections_.push_back(connection);
+        connections.push_back(connection);
         return connection;
     }
-
-    std::vector<std::shared_ptr<ScriptedConnection>> connections_;
 };
 
 Request post(platform::Context context = platform::Context()) {
@@ -103,6 +102,36 @@ TEST(HTTP3Transport, UnansweredRequestsAreSentOnceMore) {
     EXPECT_TRUE(transport.roundTrip(post()));
     EXPECT_TRUE(transport.roundTrip(post())); // the server had said that this one goes elsewhere
     EXPECT_EQ(servers.dials, 4);
+    servers.connections.back()->CloseWithError(0x100, "idle for long");
+    EXPECT_TRUE(transport.roundTrip(post()));
+    EXPECT_EQ(servers.dials, 5);
+}
+
+TEST(HTTP3Transport, BodyOfARejectedRequestIsNeededTwice) {
+    struct Letter final : Body {
+        StreamProgress Read(std::span<std::uint8_t> buffer) override {
+            if (read.exchange(true)) return {0, engine::quic::ErrEOF};
+            buffer[0] = 'x';
+            return {1};
+        }
+        void Close() override { closed = true; }
+        std::atomic<bool> read = false, closed = false;
+    };
+    Servers servers;
+    servers.answers = {Servers::Reject, Servers::Ok, Servers::Reject};
+    Transport transport(servers.settings());
+    const auto first = std::make_shared<Letter>(), second = std::make_shared<Letter>();
+    EXPECT_TRUE(transport.RoundTripOpt(post(), {.Extras = {.Body = first, .GetBody = [&] { return second; }}}));
+    EXPECT_TRUE(second->read);
+    EXPECT_EQ(transport.RoundTripOpt(post(), {.Extras = {.Body = std::make_shared<Letter>()}}).error().text(),
+              "http3: Transport: cannot retry err [H3_REQUEST_REJECTED] after Request.Body was written; define "
+              "Request.GetBody to avoid this error");
+
+    Request wrong = post();
+    wrong.url.scheme = "http";
+    const auto unsent = std::make_shared<Letter>();
+    EXPECT_FALSE(transport.RoundTripOpt(wrong, {.Extras = {.Body = unsent}}));
+    EXPECT_TRUE(unsent->closed);
 }
 
 TEST(HTTP3Transport, WholeResponses) {
