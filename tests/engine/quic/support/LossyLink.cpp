@@ -48,12 +48,16 @@ void LossyLink::forward(const platform::Context& context) {
     std::mt19937 random(settings_.seed);
     auto happens = [&](double share) { return std::uniform_real_distribution<>()(random) < share; };
     std::multimap<platform::Instant, Datagram> delayed;
-    std::map<std::uint64_t, platform::Descriptor> serverSides; // one socket for each client, so that answers find back
+    struct ServerSide {
+        platform::Descriptor socket;
+        int received = 0;
+    };
+    std::map<std::uint64_t, ServerSide> serverSides; // one for each client, so that answers find back
     std::map<int, sockaddr_in> clients; // by that socket
     auto& clock = context.clock();
 
-    auto pass = [&](Datagram datagram) {
-        if (happens(settings_.loss)) {
+    auto pass = [&](Datagram datagram, bool lost = false) {
+        if (lost || happens(settings_.loss)) {
             ++dropped_;
             return;
         }
@@ -66,12 +70,12 @@ void LossyLink::forward(const platform::Context& context) {
         ::poll(events.data(), events.size(), delayed.empty() ? -1 : clock.pollTimeout(delayed.begin()->first));
         sockaddr_in sender{};
         while (auto data = receive(clientSide_.get(), sender)) {
-            platform::Descriptor& socket = serverSides[std::uint64_t(sender.sin_addr.s_addr) << 16 | sender.sin_port];
+            auto& [socket, received] = serverSides[std::uint64_t(sender.sin_addr.s_addr) << 16 | sender.sin_port];
             if (!socket) {
                 socket = platform::Descriptor(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
                 clients[socket.get()] = sender;
             }
-            pass({socket.get(), server_, std::move(*data)});
+            pass({socket.get(), server_, std::move(*data)}, settings_.lostAtFirst.contains(received++));
         }
         for (auto& [socket, client] : clients)
             while (auto data = receive(socket, sender)) pass({clientSide_.get(), client, std::move(*data)});

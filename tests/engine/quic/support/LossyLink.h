@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <netinet/in.h>
+#include <set>
 
 namespace engine::quic {
 
@@ -16,6 +17,7 @@ public:
         double loss = 0; // each as a share of all datagrams
         double repetition = 0;
         double reordering = 0; // delayed behind those that follow within 10 ms
+        std::set<int> lostAtFirst{}; // of each client's datagrams, counted from 0; a ClientHello fills the first two
         unsigned seed = 1;
     };
     LossyLink(const sockaddr_in& server, Settings settings);
