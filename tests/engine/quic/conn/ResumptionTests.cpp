@@ -64,7 +64,7 @@ TEST_F(ResumptionTest, AnEarlyCloseTellsItsReasonWithTheEarlyData) {
     dialAgain();
     link.exchange();
     link.client->CloseWithError(7, "bye");
-    const auto packets = link.server.receive(link.client->finish(link.now)->data);
+    const auto packets = link.server.receive(link.client->finish()->data);
     ASSERT_EQ(packets.size(), 2u);
     EXPECT_EQ(std::get<ConnectionCloseFrame>(packets[0].frames.at(0)).ReasonPhrase, "");
     EXPECT_EQ(packets[1].level, EncryptionLevel::ZeroRTT);
