@@ -63,6 +63,12 @@ void BlockingSendStream::CancelWrite(StreamErrorCode code) {
     conn_->with([&](StreamConnection&) { stream_->send->CancelWrite(code); });
 }
 
+Context BlockingSendStream::Context() const {
+    std::optional<platform::Context> context;
+    conn_->with([&](StreamConnection&) { context = stream_->send->Context(conn_->Context()); });
+    return *context;
+}
+
 StreamProgress BlockingReceiveStream::Read(std::span<std::uint8_t> buffer) {
     std::lock_guard turn(readOnce_);
     const bool late = deadline_.passed();
@@ -85,6 +91,7 @@ Result<std::unique_ptr<BlockingStream>> OpenStreamSync(const Context& context, s
     auto opened = std::make_shared<std::optional<Result<StreamPointer>>>();
     std::uint64_t ticket = 0;
     conn->with([&](StreamConnection& connection) {
+        if (context.done() && !connection.Streams().Error()) return;
         ticket = connection.Streams().OpenStreamSync(
             [opened](Result<StreamPointer> stream) { *opened = std::move(stream); });
     });
@@ -104,18 +111,18 @@ Result<std::unique_ptr<BlockingSendStream>> OpenUniStream(std::shared_ptr<Shared
 
 Result<std::unique_ptr<BlockingReceiveStream>> AcceptUniStream(const Context& context,
                                                                std::shared_ptr<SharedConnection> conn) {
-    auto accepted = waitFor<StreamPointer>(context, *conn,
-                                           [](StreamConnection& connection) -> Result<std::optional<StreamPointer>> {
-                                               if (connection.Error()) return fail(*connection.Error());
-                                               auto stream = connection.Streams().AcceptStream(StreamType::Uni);
-                                               return stream ? std::optional(std::move(stream)) : std::nullopt;
-                                           });
+    auto accepted = waitFor<StreamPointer>(context, *conn, [](StreamConnection& connection) {
+        StreamsMap& streams = connection.Streams();
+        auto stream = streams.AcceptStream(StreamType::Uni);
+        if (!stream && streams.Error()) return Result<std::optional<StreamPointer>>(fail(*streams.Error()));
+        return Result<std::optional<StreamPointer>>(stream ? std::optional(std::move(stream)) : std::nullopt);
+    });
     if (!accepted) return fail(accepted.error());
     return std::make_unique<BlockingReceiveStream>(std::move(conn), std::move(*accepted));
 }
 
-Result<> SendDatagram(const Context& context, const SharedConnection& conn, ByteView payload) {
-    auto sent = waitFor<bool>(context, conn, [&](StreamConnection& connection) -> Result<std::optional<bool>> {
+Result<> SendDatagram(const SharedConnection& conn, ByteView payload) {
+    auto sent = waitFor<bool>(conn.Context(), conn, [&](StreamConnection& connection) -> Result<std::optional<bool>> {
         auto added = connection.SendDatagram(payload);
         if (added) return true;
         return added.error().is(ErrDatagramQueueFull) ? Result<std::optional<bool>>() : fail(added.error());

@@ -29,6 +29,8 @@ public:
     void CancelWrite(StreamErrorCode);
     /// `noTime` for none. A write that waits follows it too.
     void SetWriteDeadline(Time deadline) { deadline_.set(deadline); }
+    /// Ends when writing is over: plainly after Close, otherwise with the StreamError or the connection's error.
+    platform::Context Context() const;
 
 private:
     const std::shared_ptr<SharedConnection> conn_;
@@ -71,17 +73,17 @@ public:
     }
 };
 
-/// Waits until the server allows one more stream.
+/// Waits until the server allows one more stream. Those who wait are served in the order of their calls.
 Result<std::unique_ptr<BlockingStream>> OpenStreamSync(const platform::Context&, std::shared_ptr<SharedConnection>);
 /// Fails with StreamLimitReachedError rather than wait.
 Result<std::unique_ptr<BlockingSendStream>> OpenUniStream(std::shared_ptr<SharedConnection>);
-/// The server's next stream.
+/// The server's next stream, in the order of the IDs.
 Result<std::unique_ptr<BlockingReceiveStream>> AcceptUniStream(const platform::Context&,
                                                                std::shared_ptr<SharedConnection>);
 
 /// Waits while too many datagrams wait to be sent.
-Result<> SendDatagram(const platform::Context&, const SharedConnection&, ByteView payload);
-/// Waits for one.
+Result<> SendDatagram(const SharedConnection&, ByteView payload);
+/// Waits for one. What arrived before the connection ended can still be had.
 Result<Bytes> ReceiveDatagram(const platform::Context&, const SharedConnection&);
 
 } // namespace engine::quic

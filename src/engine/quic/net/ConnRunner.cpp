@@ -155,7 +155,7 @@ void ConnRunner::work(const Context& exit) {
         std::shared_ptr<Application> application; // released without the lock: it may hold the last handle
         Time deadline;
         {
-            std::lock_guard guard(mutex_);
+            std::unique_lock lock(mutex_);
             application = application_.lock();
             bool hasMore = false;
             guarded([&] {
@@ -171,6 +171,7 @@ void ConnRunner::work(const Context& exit) {
             deadline = hasMore ? clock_.now() : connection_->nextDeadline(unsent_.has_value());
             if (application) deadline = std::min(deadline, application->NextDeadline());
             changed_.notify_all();
+            release(lock);
         }
         application.reset();
         sleep(deadline, exit);

@@ -25,9 +25,10 @@ public:
     void start();
 
     void with(const std::function<void(Connection&)>& body) {
-        std::lock_guard guard(mutex_);
+        std::unique_lock lock(mutex_);
         guarded([&] { body(*connection_); });
         wake();
+        release(lock);
     }
     bool wait(const Context& context, const std::function<bool()>& ready);
     bool attempt(const Context& context, const std::function<bool(Connection&)>& action);
@@ -57,6 +58,12 @@ private:
         : clock_(clock), context_(clock), settings_(std::move(settings)), remoteAddress_(remote),
           transport_(std::move(transport)), wakeUp_(std::move(wakeUp)) {}
 
+    /// Releases `mutex_` and tells of the streams that have ended: who hears of it may call back.
+    void release(std::unique_lock<std::mutex>& lock) {
+        const auto ended = connection_->Streams().TakeEndedContexts();
+        lock.unlock();
+        for (const auto& [context, cause] : ended) context.cancel(cause);
+    }
     void run(const Context& exit);
     void work(const Context& exit);
     bool receive();

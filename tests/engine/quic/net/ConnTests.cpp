@@ -125,7 +125,11 @@ TEST(ConnTest, StreamsWaitUntilTheirDeadline) {
     EXPECT_TRUE((*stream)->Read(buffer).error->is(ErrStreamDeadline)) << "whatever has arrived";
     (*stream)->SetDeadline(noTime);
     EXPECT_EQ((*stream)->Read(buffer).count, 5u);
+    const platform::Context writing = (*stream)->Context();
+    const std::stop_callback callsBack(writing.token(), [&] { EXPECT_FALSE((*stream)->Write(Bytes(1)).count); });
+    EXPECT_FALSE(writing.done());
     (*stream)->CancelWrite(7);
+    EXPECT_EQ(writing.error()->text(), "stream 0 canceled by local with error code 7");
     (*stream)->SetWriteDeadline(later.clock().now());
     EXPECT_EQ((*stream)->Write(Bytes(1)).error->text(), "stream 0 canceled by local with error code 7");
 

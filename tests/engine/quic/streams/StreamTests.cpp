@@ -239,6 +239,27 @@ TEST_F(StreamTest, ThePeersStreamsAreAcceptedInOrderAndGiveItNewCredit) {
     EXPECT_THAT(packet(), ElementsAre("&wire.MaxStreamsFrame{Type: uni, MaxStreamNum: 4}"));
 }
 
+TEST_F(StreamTest, ThePeerCanOpenStreamsForBothDirections) {
+    StreamsMap map(
+        {.maxIncomingBidiStreams = 2,
+         .newFlowController =
+             [this](StreamID id) { return StreamFlowController(id, connFlow, 500, 500, 100, rtt, Logger()); }},
+        framer);
+    ASSERT_TRUE(map.HandleMaxStreamDataFrame({5, 200}));
+    EXPECT_EQ(map.AcceptStream(StreamType::Bidi)->id, 1);
+    const StreamPointer stream = map.AcceptStream(StreamType::Bidi);
+    EXPECT_EQ(stream->id, 5);
+    ASSERT_TRUE(stream->send->Write(Bytes(300)));
+    EXPECT_THAT(packet(), ElementsAre("&wire.StreamDataBlockedFrame{StreamID: 5, MaximumStreamData: 200}", "200@0"));
+    ASSERT_TRUE(map.HandleResetStreamFrame({.StreamID = 5}, now));
+    ASSERT_TRUE(stream->receive->Read({}).error);
+    EXPECT_THAT(packet(), ElementsAre()) << "one direction is still open";
+    stream->send->CancelWrite(0);
+    EXPECT_THAT(packet(), ElementsAre("&wire.ResetStreamFrame{StreamID: 5, ErrorCode: 0x0, FinalSize: 200}"));
+    ackAll();
+    EXPECT_THAT(packet(), ElementsAre("&wire.MaxStreamsFrame{Type: bidi, MaxStreamNum: 3}"));
+}
+
 TEST_F(StreamTest, BusyStreamsTakeTurns) {
     allow(2);
     for (StreamPointer stream : {open(), open()}) ASSERT_TRUE(stream->send->Write(Bytes(3000, 1)));
