@@ -28,6 +28,7 @@ protected:
 
     std::atomic<int> answered = 0;
     QuicServer server{std::make_shared<peer::Http3Service>([this](auto&, const Request& request) {
+        if (request.url.path == "/silence") return std::optional<peer::Http3Service::Answer>();
         Response response;
         response.status = 201;
         response.headers = {{"Method", request.method}, {"Agent", request.headers.get("User-Agent")}};
@@ -74,6 +75,18 @@ TEST_F(HTTP3Server, LeavesOrRefusesWithoutHarm) {
     EXPECT_TRUE(transport->roundTrip(post("/last")));
     EXPECT_TRUE(transport->roundTrip(post("/")));
     EXPECT_EQ(sockets, 3);
+}
+
+TEST_F(HTTP3Server, SilenceLastsNoLongerThanTheRequestsContext) {
+    EXPECT_TRUE(transport->roundTrip(post("/")));
+    Request request = post("/silence");
+    const auto start = std::chrono::steady_clock::now();
+    request.context = platform::Context().withTimeout(100ms);
+    EXPECT_TRUE(transport->roundTrip(request).error().is(platform::ErrDeadlineExceeded));
+    request.context = platform::Context();
+    const std::jthread cancelling([&] { request.context.cancel(platform::Error("enough")); });
+    EXPECT_EQ(transport->roundTrip(request).error().text(), "enough");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
 }
 
 TEST_F(HTTP3Server, StreamsMoreThanAnyWindowHolds) {
