@@ -203,6 +203,8 @@ Result<bool> ConnRunner::send() {
         if (!sent) return fail(sent.error());
         if (!*sent) return false;
         unsent_.reset();
+        // What has arrived meanwhile may change what should be sent.
+        if (std::lock_guard guard(inboxMutex_); !inbox_.datagrams.empty()) break;
     }
     return true;
 }
@@ -216,10 +218,7 @@ bool ConnRunner::recreate() {
     settings_.initialPacketNumber = next->nextPacketNumber;
     settings_.versionNegotiated = true;
     auto connection = Connection::create(settings_, clock_.now());
-    if (!connection) {
-        connection_->destroy(connection.error());
-        return false;
-    }
+    if (!connection) return false;
     connection_ = std::move(*connection);
     wake(); // its first datagram waits
     return true;
