@@ -164,7 +164,7 @@ struct Split {
 Split<CryptoFrame> MaybeSplitOffFrame(CryptoFrame&, ByteCount size);
 Split<StreamFrame> MaybeSplitOffFrame(StreamFrame&, ByteCount size);
 
-/// For debug lines. Tokens appear in full.
+/// For debug lines; tokens appear as their length.
 std::string String(const Frame&);
 void LogFrame(const Logger&, const Frame&, bool sent);
 

@@ -57,7 +57,7 @@ struct TransportParameters {
     Bytes MarshalForSessionTicket() const;
     static Result<TransportParameters> UnmarshalFromSessionTicket(ByteView data);
 
-    /// For debug lines. The reset token appears in full.
+    /// For debug lines; of the reset token only its length.
     std::string String() const;
 };
 
