@@ -164,7 +164,7 @@ struct TlsEngine::Callbacks {
         return 1;
     }
 
-    /// Keeps a copy: the library gives up the session itself when the connection ends without TLS's goodbye.
+    /// Takes its bytes; the session itself stays the library's.
     static int session(SSL* ssl, SSL_SESSION* session) {
         TlsEngine& engine = self(SSL_get_app_data(ssl));
         engine.attempt([&] {

@@ -19,7 +19,8 @@ TEST(BadNetworkTest, RequestsSucceedWhateverIsLostOfTheClientHello) {
         response.body = *request.body;
         return std::optional<peer::Http3Service::Answer>(std::move(response));
     }));
-    // A server that has lost its own hello may wait for seconds before it says it again.
+    // The server repeats what nobody answers after 1, 3 and 7 s. By its default a dial gives up after 5 s without a
+    // packet, which makes it fail once in about a thousand times here.
     const Config config{.HandshakeIdleTimeout = 30s};
     constexpr int requestsEach = 3;
     static unsigned seed = 0; // --gtest_repeat goes on with others
