@@ -2,10 +2,10 @@
 // The settings of a QUIC connection. Everything that is left at zero takes its default, so `Config{}` will do.
 
 #include "engine/quic/crypto/SessionCache.h"
-#include "engine/quic/recovery/FlowController.h"
 #include "engine/quic/wire/Errors.h"
 #include "engine/quic/wire/Trace.h"
 
+#include <functional>
 #include <memory>
 
 namespace engine::quic {
@@ -24,6 +24,8 @@ public:
     virtual void Put(const std::string& key, ClientToken token) = 0;
 };
 
+class Connection;
+
 struct Config {
     std::vector<Version> Versions;   // in order of preference; 1, then 2
     Duration HandshakeIdleTimeout{}; // 5 s without a packet; the whole handshake may take twice as long
@@ -32,8 +34,8 @@ struct Config {
     std::uint64_t MaxStreamReceiveWindow = 0;         // 6 MiB
     std::uint64_t InitialConnectionReceiveWindow = 0; // 768 KiB
     std::uint64_t MaxConnectionReceiveWindow = 0;     // 15 MiB
-    /// May refuse a larger connection window; all are allowed without it.
-    quic::AllowWindowIncrease AllowConnectionWindowIncrease;
+    /// May refuse a larger window for all of a connection's data together; all are allowed without it.
+    std::function<bool(const Connection&, ByteCount newSize)> AllowConnectionWindowIncrease;
     std::int64_t MaxIncomingStreams = 0;    // 100; none when negative
     std::int64_t MaxIncomingUniStreams = 0; // 100; none when negative
     Duration KeepAlivePeriod{};             // no keep-alive

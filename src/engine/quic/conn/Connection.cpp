@@ -70,9 +70,14 @@ Connection::Connection(const Settings& settings, const ConnectionID& srcConnID, 
       logger_(settings.logger), srcConnID_(srcConnID), origDestConnID_(destConnID), handshakeDestConnID_(destConnID),
       trace_(config_.Tracer ? config_.Tracer(destConnID) : nullptr),
       recorder_(trace_ ? trace_->AddProducer() : nullptr),
-      connFlowController_(static_cast<ByteCount>(config_.InitialConnectionReceiveWindow),
-                          static_cast<ByteCount>(config_.MaxConnectionReceiveWindow),
-                          config_.AllowConnectionWindowIncrease, rttStats_, logger_),
+      connFlowController_(
+          static_cast<ByteCount>(config_.InitialConnectionReceiveWindow),
+          static_cast<ByteCount>(config_.MaxConnectionReceiveWindow),
+          [this](ByteCount increase) {
+              const auto& allows = config_.AllowConnectionWindowIncrease;
+              return !allows || allows(*this, connFlowController_.ReceiveWindowSize() + increase);
+          },
+          rttStats_, logger_),
       framer_(connFlowController_),
       streams_({.perspective = Perspective::Client,
                 .maxIncomingBidiStreams = config_.MaxIncomingStreams,
@@ -174,7 +179,8 @@ void Connection::applyTransportParameters() {
                                                           p.PreferredAddress->StatelessResetToken));
     // A server that takes less than our usual size must not be sent more.
     const ByteCount largest = std::min(p.MaxUDPPayloadSize, maxPacketBufferSize);
-    mtuDiscoverer_.emplace(rttStats_, std::min<ByteCount>(config_.InitialPacketSize, largest), largest);
+    mtuDiscoverer_.emplace(rttStats_, std::min<ByteCount>(config_.InitialPacketSize, largest), largest,
+                           recorder_.get());
 }
 
 StreamFlowController Connection::newFlowController(StreamID id) {

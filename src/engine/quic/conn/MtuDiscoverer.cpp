@@ -24,8 +24,10 @@ void MtuDiscoverer::Reset(Time now, ByteCount start, ByteCount max) {
 
 ByteCount MtuDiscoverer::upperBound() const { return *std::max_element(lost_.begin(), lost_.end()); }
 
+bool MtuDiscoverer::isDone() const { return upperBound() - min_ <= goodEnough; }
+
 bool MtuDiscoverer::ShouldSendProbe(Time now) const {
-    if (!isSet(lastProbeTime_) || inFlight_ != noByteCount || upperBound() - min_ <= goodEnough) return false;
+    if (!isSet(lastProbeTime_) || inFlight_ != noByteCount || isDone()) return false;
     return now >= lastProbeTime_ + probeDelayInRTTs * rttStats_.SmoothedRTT();
 }
 
@@ -44,6 +46,7 @@ void MtuDiscoverer::probeAnswered(const AckHandler& handler, bool arrived) {
     if (arrived) {
         min_ = size;
         if (larger != lost_.end()) std::fill(std::move(larger, lost_.end(), lost_.begin()), lost_.end(), noByteCount);
+        if (recorder_) recorder_->RecordEvent(trace::MTUUpdated{size, isDone()});
     } else if (larger != lost_.end()) {
         std::move_backward(larger, lost_.end() - 1, lost_.end());
         *larger = size;

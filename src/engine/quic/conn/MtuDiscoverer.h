@@ -3,7 +3,7 @@
 // a PING, and watches which of them arrive. Used under the connection's lock.
 
 #include "engine/quic/recovery/RTTStats.h"
-#include "engine/quic/wire/Frames.h"
+#include "engine/quic/wire/Trace.h"
 
 #include <list>
 
@@ -11,8 +11,10 @@ namespace engine::quic {
 
 class MtuDiscoverer {
 public:
-    /// `start` is known to work, `max` is never exceeded. `rttStats` must outlive this.
-    MtuDiscoverer(const RTTStats& rttStats, ByteCount start, ByteCount max) : rttStats_(rttStats) {
+    /// `start` is known to work, `max` is never exceeded. `rttStats` and the recorder, if there is one, must outlive
+    /// this.
+    MtuDiscoverer(const RTTStats& rttStats, ByteCount start, ByteCount max, Recorder* recorder = nullptr)
+        : rttStats_(rttStats), recorder_(recorder) {
         restart(start, max);
     }
 
@@ -38,8 +40,10 @@ private:
     void restart(ByteCount start, ByteCount max);
     void probeAnswered(const AckHandler&, bool arrived);
     ByteCount upperBound() const;
+    bool isDone() const;
 
     const RTTStats& rttStats_;
+    Recorder* const recorder_;
     Time lastProbeTime_ = noTime;
     ByteCount inFlight_ = noByteCount;
     ByteCount min_ = 0;

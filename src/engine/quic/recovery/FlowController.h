@@ -14,7 +14,7 @@
 namespace engine::quic {
 
 /// Called with the bytes by which a receive window wants to grow; false keeps it as it is.
-using AllowWindowIncrease = std::function<bool(ByteCount)>;
+using AllowWindowIncrease = std::function<bool(ByteCount increase)>;
 
 /// What streams and connection have in common.
 class BaseFlowController {
@@ -23,6 +23,8 @@ public:
     bool UpdateSendWindow(ByteCount limit);
     ByteCount SendWindowSize() const { return std::max<ByteCount>(sendWindow_ - bytesSent_, 0); }
     void AddBytesSent(ByteCount count) { bytesSent_ += count; }
+    /// How much the peer may have on the way.
+    ByteCount ReceiveWindowSize() const { return receiveWindowSize_; }
 
 protected:
     BaseFlowController(ByteCount receiveWindow, ByteCount maxReceiveWindow, const RTTStats& rttStats, Logger logger)

@@ -20,7 +20,15 @@ NewConnectionIDFrame newID(std::uint64_t sequence, std::uint64_t retirePriorTo =
 
 TEST(MtuDiscovererTest, AnsweredAndLostProbesNarrowTheSearch) {
     RTTStats rtt;
-    MtuDiscoverer finder(rtt, 1280, 1452);
+    struct Updates final : Recorder {
+        std::vector<std::pair<ByteCount, bool>> sizes;
+        void RecordEvent(const TraceEvent& event) override {
+            const auto& update = *event.as<trace::MTUUpdated>();
+            sizes.emplace_back(update.Value, update.Done);
+        }
+        void Close() override {}
+    } updates;
+    MtuDiscoverer finder(rtt, 1280, 1452, &updates);
     Time now = Time(1h);
     EXPECT_FALSE(finder.ShouldSendProbe(now)) << "not started";
     finder.Start(now);
@@ -41,6 +49,7 @@ TEST(MtuDiscovererTest, AnsweredAndLostProbesNarrowTheSearch) {
     }
     EXPECT_THAT(sizes, ElementsAre(1366, 1323, 1387, 1419, 1435));
     EXPECT_EQ(finder.CurrentSize(), 1435);
+    EXPECT_EQ(updates.sizes.back(), std::pair(ByteCount(1435), true));
     finder.Reset(now, 1200, 1300);
     stale->handler->OnAcked(stale->frame);
     EXPECT_EQ(finder.CurrentSize(), 1200) << "that was another path";
