@@ -110,7 +110,7 @@ void StreamsMap::HandleMaxStreamsFrame(const MaxStreamsFrame& frame) {
 }
 
 void StreamsMap::HandleTransportParameters(const TransportParameters& parameters) {
-    for (auto& [id, entry] : std::unordered_map(streams_))
+    for (auto& [id, entry] : streams_)
         if (isOwn(id))
             entry.stream->send->updateSendWindow(typeOf(id) == StreamType::Uni
                                                      ? parameters.InitialMaxStreamDataUni

@@ -29,7 +29,9 @@ protected:
     /// Answers a request byte by byte, one in each turn.
     void serve(engine::quic::StreamID id, Bytes response, bool fin = true) {
         connection->setServer([=, this, next = std::size_t{0}]() mutable {
-            if (next > response.size() || connection->core.sent(id).data.empty()) return;
+            const auto& sent = connection->core.sent(id);
+            const bool hasBegun = !sent.data.empty() || !sent.reset.empty();
+            if (next > response.size() || !hasBegun) return;
             const bool ends = next == response.size();
             connection->core.serverSends(id, ends ? Bytes() : Bytes{response[next]}, ends && fin);
             ++next;

@@ -43,8 +43,9 @@ Result<std::string> echo(std::shared_ptr<Conn> conn, const std::string& text, Du
 /// Takes nothing in, not even acknowledgements, until it is told to go on.
 struct Stalling : peer::QuicService {
     std::string content;
-    platform::Promise<> proceed;
+    platform::Promise<> stalled, proceed;
     void received(peer::QuicConnection& connection, peer::StreamID id, std::string_view data, bool fin) override {
+        stalled.resolve();
         proceed.wait();
         content += data;
         if (fin) connection.write(id, "done", true);
@@ -156,6 +157,7 @@ TEST(ConnTest, AWriteThatRunsOutOfTimeTellsWhatArrives) {
         EXPECT_EQ(progress.error.has_value(), letter != 'a');
         expected += text.substr(0, progress.count);
         written = progress.count;
+        ASSERT_TRUE(service->stalled.wait(context));
     }
     EXPECT_EQ(written, 0u) << "nothing more fits into the network";
     service->proceed.resolve();
