@@ -48,6 +48,8 @@ Result<std::shared_ptr<Transport>> Transport::create(platform::Descriptor socket
     if (!settings.ConnectionIDGenerator)
         settings.ConnectionIDGenerator = std::make_shared<DefaultConnectionIDGenerator>(
             settings.ConnectionIDLength == 0 ? defaultConnectionIDLength : settings.ConnectionIDLength);
+    const int idLength = settings.ConnectionIDGenerator->ConnectionIDLen();
+    if (idLength < 0 || idLength > maxConnectionIDLen) return fail("invalid conn id length");
     std::shared_ptr<Transport> transport(
         new Transport(std::move(*conn), std::move(settings), std::move(*resetter), clock));
     transport->reading_ =

@@ -21,7 +21,7 @@ extern const platform::Error errTransportClosed;
 class Transport : public std::enable_shared_from_this<Transport> {
 public:
     struct Settings {
-        int ConnectionIDLength = 0; // 4
+        int ConnectionIDLength = 0; // up to 20; 0 stands for 4
         /// In place of random IDs of that length.
         std::shared_ptr<const quic::ConnectionIDGenerator> ConnectionIDGenerator{};
         /// With it, peers of connections that an earlier process had are told that these are gone.

@@ -7,7 +7,7 @@
 
 namespace engine::quic {
 
-/// Even numbers below a limit. Tests hand in a source of their own: one that gives 32 random bits.
+/// Evenly distributed numbers below a limit. Tests hand in a source of their own: one that gives 32 random bits.
 class Rand {
 public:
     using Source = std::function<std::uint32_t()>;

@@ -85,6 +85,11 @@ TEST(TransportTest, ServesSeveralConnectionsOverOneSocket) {
     EXPECT_TRUE((*transport)->Dial(context, server.address(), "", clientTlsSettings()).error().is(errTransportClosed));
 }
 
+TEST(TransportTest, RefusesConnectionIDsThatNoPacketCanCarry) {
+    for (int length : {-1, 21})
+        EXPECT_FALSE(Transport::create(boundSocket("127.0.0.1"), {.ConnectionIDLength = length}));
+}
+
 TEST(TransportTest, TellsPeersOfForgottenConnections) {
     const StatelessResetKey key{1, 2, 3};
     auto transport = Transport::create(boundSocket("127.0.0.1"), {.StatelessResetKey = key});
