@@ -250,9 +250,7 @@ Result<> Connection::handleVersionNegotiationPacket(ByteView datagram, const Arr
         return std::find(packet->Versions.begin(), packet->Versions.end(), version) != packet->Versions.end();
     };
     if (offers(version_)) return drop("unexpected_version");
-    std::string versions;
-    for (quic::Version version : packet->Versions) versions += (versions.empty() ? "" : " ") + String(version);
-    logger_.Infof("Received a Version Negotiation packet. Supported Versions: [{}]", versions);
+    logger_.Infof("Received a Version Negotiation packet. Supported Versions: {}", String(packet->Versions));
     record(trace::VersionNegotiationReceived{packet->SrcConnectionID, packet->DestConnectionID, packet->Versions});
     const auto next = std::find_if(config_.Versions.begin(), config_.Versions.end(), offers);
     if (next == config_.Versions.end()) {
@@ -407,10 +405,10 @@ void Connection::handleHandshakeComplete() {
 
 Result<> Connection::handleHandshakeConfirmed(Time now) {
     if (handshakeConfirmed_) return {};
+    cryptoSetup_->SetHandshakeConfirmed(); // first, so that nothing is sealed for a level that is being dropped
     for (EncryptionLevel level : {EncryptionLevel::Initial, EncryptionLevel::Handshake})
         if (auto dropped = dropEncryptionLevel(level, now); !dropped) return dropped;
     handshakeConfirmed_ = true;
-    cryptoSetup_->SetHandshakeConfirmed();
     if (!config_.DisablePathMTUDiscovery && dontFragment_) mtuDiscoverer_->Start(now);
     return {};
 }

@@ -29,12 +29,6 @@ constexpr std::array transportErrorNames{
 
 const char* side(bool remote) { return remote ? "remote" : "local"; }
 
-std::string list(const std::vector<Version>& versions) {
-    std::string text;
-    for (Version version : versions) text += (text.empty() ? "" : " ") + String(version);
-    return "[" + text + "]";
-}
-
 /// An error that also closes the connection it belongs to.
 template <class T>
 platform::Error closing(T detail, std::vector<platform::Error> causes = {}) {
@@ -96,8 +90,8 @@ std::string String(const ApplicationError& error) {
 }
 
 std::string String(const VersionNegotiationError& error) {
-    return fmt::format("no compatible QUIC version found (we support {}, server offered {})", list(error.Ours),
-                       list(error.Theirs));
+    return fmt::format("no compatible QUIC version found (we support {}, server offered {})", String(error.Ours),
+                       String(error.Theirs));
 }
 
 std::string String(const StreamError& error) {

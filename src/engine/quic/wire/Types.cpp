@@ -78,6 +78,12 @@ std::string String(Version version) {
     return fmt::format("{:#x}", number);
 }
 
+std::string String(std::span<const Version> versions) {
+    std::string text;
+    for (Version version : versions) text += (text.empty() ? "" : " ") + String(version);
+    return "[" + text + "]";
+}
+
 ConnectionID::ConnectionID(ByteView bytes) {
     if (bytes.size() > bytes_.size()) bug("invalid conn id length");
     std::copy(bytes.begin(), bytes.end(), bytes_.begin());

@@ -78,6 +78,8 @@ enum class Version : std::uint32_t {
 inline constexpr std::array supportedVersions{Version::V1, Version::V2}; // the preferred one first
 bool isSupported(Version);
 std::string String(Version);
+/// "[v1 v2]"
+std::string String(std::span<const Version>);
 
 /// Up to 20 bytes that name a connection; none is a valid value too.
 class ConnectionID {

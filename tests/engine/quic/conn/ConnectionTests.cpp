@@ -255,6 +255,21 @@ TEST(CloseTest, TellsEachLevelWhatItMayKnow) {
     EXPECT_EQ(link.client->Streams().OpenStream(StreamType::Bidi).error().as<ApplicationError>()->ErrorCode, 7u);
 }
 
+TEST(CloseTest, TellsOfAnUnfinishedHandshakeMessage) {
+    Link link;
+    link.dial();
+    link.exchange();
+    link.toClient(link.server.answers());
+    link.exchange();
+    link.toClient(link.server.packet(EncryptionLevel::Handshake, {CryptoFrame{20'000, {1}}})); // behind a gap
+    link.toClient(link.server.packet(EncryptionLevel::OneRTT, {HandshakeDoneFrame{}}));
+    EXPECT_EQ(link.error(),
+              "PROTOCOL_VIOLATION (local): encryption level changed, but crypto stream has more data to read");
+    const auto packets = link.server.receive(link.client->finish()->data);
+    ASSERT_EQ(packets.size(), 1u);
+    EXPECT_EQ(describe(packets[0]), "1-RTT: ConnectionCloseFrame");
+}
+
 TEST(CloseTest, ALongReasonIsCut) {
     Link link;
     link.connect();
