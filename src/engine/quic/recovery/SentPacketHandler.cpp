@@ -346,7 +346,7 @@ void SentPacketHandler::detectLostPackets(EncryptionLevel level, Time now) {
         if (!byTime && history.Difference(number, space->largestAcked) < packetThreshold) {
             if (!isSet(space->lossTime)) {
                 space->lossTime = sent->SendTime + lossDelay;
-                if (logger_.Debug()) {
+                if (logger_.Debug() && sent->IsAckEliciting()) {
                     logger_.Debugf("\tsetting loss timer for packet {} ({}) to {} (in {})", number, String(level),
                                    timeText(space->lossTime), durationText(space->lossTime - now));
                 }
