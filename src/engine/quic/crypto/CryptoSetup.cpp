@@ -80,6 +80,7 @@ Result<std::unique_ptr<CryptoSetup>> CryptoSetup::NewCryptoSetupClient(const Set
     setup->sessions_ = std::move(sessions);
     setup->serverName_ = tls.serverName;
     if (auto attached = setup->attach(newClientSsl(tls, session.tls)); !attached) return fail(attached.error());
+    setup->tls_->SetSessionCertificates(std::move(session.certificates));
     if (!session.data.empty()) setup->restoreParameters(session.data);
     return setup;
 }
@@ -228,7 +229,9 @@ void CryptoSetup::restoreParameters(ByteView data) {
 Result<> CryptoSetup::newSession(ByteView session, bool allowsEarlyData) {
     if (!sessions_) return {};
     const TransportParameters* limits = allowsEarlyData && peerParams_ ? &*peerParams_ : nullptr;
-    sessions_->Put(serverName_, {.tls = Bytes(session.begin(), session.end()), .data = sessionData(limits)});
+    sessions_->Put(serverName_, {.tls = Bytes(session.begin(), session.end()),
+                                 .data = sessionData(limits),
+                                 .certificates = tls_->State().peerCertificates});
     return {};
 }
 

@@ -9,8 +9,9 @@
 namespace engine::quic {
 
 struct StoredSession {
-    Bytes tls;  // as the TLS library writes it; a secret
-    Bytes data; // the server's limits, for early data
+    Bytes tls;                       // as the TLS library writes it; a secret
+    Bytes data;                      // the server's limits, for early data
+    std::vector<Bytes> certificates; // the server's, which it does not send again
 };
 
 /// Called under the lock of whatever connection needs it.

@@ -84,7 +84,7 @@ Result<SslPointer> newClientSsl(const platform::http::TlsSettings& settings, Byt
     std::string groups;
     for (const std::string& group : settings.groups) groups += (groups.empty() ? "" : ":") + group;
     const std::string& name = settings.serverName;
-    const bool isAddress = platform::parseIPv4(name).has_value(); // an address is checked, but not sent
+    const bool isAddress = name.contains(':') || platform::parseIPv4(name); // checked, but not sent
     if (SSL_set1_host(ssl.get(), name.c_str()) != 1 ||
         (!isAddress && SSL_set_tlsext_host_name(ssl.get(), name.c_str()) != 1) ||
         (!groups.empty() && SSL_set1_groups_list(ssl.get(), groups.c_str()) != 1) ||
@@ -281,6 +281,7 @@ Result<> TlsEngine::finish() {
 
     state_.applicationProtocol.assign(protocol, protocol + size);
     if (const char* name = SSL_get_servername(ssl_.get(), TLSEXT_NAMETYPE_host_name)) state_.serverName = name;
+    if (SSL_session_reused(ssl_.get())) state_.peerCertificates = std::move(sessionCertificates_);
     STACK_OF(X509)* certificates = SSL_get_peer_cert_chain(ssl_.get());
     for (int i = 0; i < sk_X509_num(certificates); ++i) {
         X509* certificate = sk_X509_value(certificates, i);

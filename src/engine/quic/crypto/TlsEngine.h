@@ -56,6 +56,8 @@ public:
     TlsEngine(const TlsEngine&) = delete;
     TlsEngine& operator=(const TlsEngine&) = delete;
 
+    /// Before Start: what State() shows when the server takes up the client's session again.
+    void SetSessionCertificates(std::vector<Bytes> certificates) { sessionCertificates_ = std::move(certificates); }
     /// Before Start. A client's session must allow it.
     void EnableEarlyData();
     /// Known to the client with the server's transport parameters.
@@ -94,6 +96,7 @@ private:
     std::optional<bool> welcomesEarlyData_; // of a client that has come back
     bool gotTransportParameters_ = false;
     bool done_ = false;
+    std::vector<Bytes> sessionCertificates_;
     platform::http::TlsState state_;
     SslPointer ssl_;
 };

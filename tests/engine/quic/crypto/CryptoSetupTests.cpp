@@ -209,6 +209,8 @@ TEST(CryptoSetupTest, AServerTakesEarlyDataWithinItsOldLimitsOnly) {
         ASSERT_TRUE(done) << done.error().text();
         EXPECT_TRUE(second.server.events.back() == EventHandshakeComplete);
         EXPECT_EQ(client.ConnectionState().Used0RTT, accepted);
+        EXPECT_EQ(client.ConnectionState().TLS.peerCertificates,
+                  first.client.setup->ConnectionState().TLS.peerCertificates);
         EXPECT_EQ(server.ConnectionState().Used0RTT, accepted);
         EXPECT_EQ(testing::Value(second.client.events, testing::Contains(EventDiscard0RTTKeys)), !accepted);
         EXPECT_TRUE(client.Get0RTTSealer().error().is(ErrKeysDropped));
