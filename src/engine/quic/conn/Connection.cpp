@@ -252,18 +252,14 @@ void Connection::onTimer(Time now) {
         closeOnFailure(sentPacketHandler_.OnLossDetectionTimeout(now));
     connIDGenerator_.RemoveRetiredConnIDs(now);
 
-    if (!handshakeComplete_) {
-        if (now - creationTime_ >= 2 * config_.HandshakeIdleTimeout)
-            destroy(HandshakeTimeoutError);
-        else if (now - idleTimeoutStart() >= config_.HandshakeIdleTimeout)
-            destroy(IdleTimeoutError);
-        return;
-    }
     if (const Time keepAlive = nextKeepAliveTime(); isSet(keepAlive) && keepAlive <= now) {
         logger_.Debugf("Sending a keep-alive PING to keep the connection alive.");
         framer_.QueueControlFrame(PingFrame{});
         keepAlivePingSent_ = true;
-    } else if (now >= nextIdleTimeoutTime()) {
+    } else if (!handshakeComplete_ && now - creationTime_ >= 2 * config_.HandshakeIdleTimeout) {
+        destroy(HandshakeTimeoutError);
+    } else if (now >=
+               (handshakeComplete_ ? nextIdleTimeoutTime() : idleTimeoutStart() + config_.HandshakeIdleTimeout)) {
         destroy(IdleTimeoutError);
     }
 }
@@ -287,7 +283,8 @@ Time Connection::nextDeadline(bool socketIsFull) const {
 // MARK: the end
 
 void Connection::close(const platform::Error& error, bool immediate) {
-    if (error_) return;
+    // A next attempt may fail before it begins.
+    if (error_ && !error_->as<CloseForRecreating>()) return;
     error_ = error;
     closeImmediately_ = immediate;
 }

@@ -85,7 +85,7 @@ public:
 
     // MARK: the end
 
-    /// To be called once after Error() is set: tells the streams, leaves the connection's IDs to the registry, and
+    /// To be called when Error() is set: tells the streams, leaves the connection's IDs to the registry, and
     /// gives the last datagram, if there is one.
     std::optional<OutgoingDatagram> finish();
 

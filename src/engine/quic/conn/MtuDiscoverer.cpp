@@ -1,5 +1,7 @@
 #include "engine/quic/conn/MtuDiscoverer.h"
 
+#include <fmt/format.h>
+
 namespace engine::quic {
 
 namespace {
@@ -39,7 +41,9 @@ MtuDiscoverer::Probe MtuDiscoverer::GetPing(Time now) {
 
 void MtuDiscoverer::probeAnswered(const AckHandler& handler, bool arrived) {
     if (&handler != &handlers_.back()) return;
-    if (inFlight_ == noByteCount) bug("callback called although there's no MTU probe packet in flight");
+    if (inFlight_ == noByteCount)
+        bug(fmt::format("{} callback called although there's no MTU probe packet in flight",
+                        arrived ? "OnAcked" : "OnLost"));
     const ByteCount size = std::exchange(inFlight_, noByteCount);
     lastProbeWasLost_ = !arrived;
     auto larger = std::find_if(lost_.begin(), lost_.end(), [&](ByteCount lost) { return lost > size; });

@@ -8,23 +8,22 @@ namespace engine::quic {
 namespace {
 
 /// One connection needs no ID for itself.
-Result<std::shared_ptr<Transport>> singleUse(platform::Descriptor socket, const platform::Context& context) {
+Result<std::shared_ptr<Transport>> singleUse(platform::Descriptor socket) {
     return Transport::create(std::move(socket),
-                             {.ConnectionIDGenerator = std::make_shared<DefaultConnectionIDGenerator>(0)},
-                             context.clock());
+                             {.ConnectionIDGenerator = std::make_shared<DefaultConnectionIDGenerator>(0)});
 }
 
 } // namespace
 
 Result<std::shared_ptr<Conn>> Dial(const Context& context, platform::Descriptor socket, const SocketAddress& remote,
                                    platform::http::TlsSettings tls, Config config) {
-    auto transport = singleUse(std::move(socket), context);
+    auto transport = singleUse(std::move(socket));
     if (!transport) return fail(transport.error());
     return (*transport)->Dial(context, remote, "", std::move(tls), std::move(config));
 }
 Result<std::shared_ptr<Conn>> DialEarly(const Context& context, platform::Descriptor socket,
                                         const SocketAddress& remote, platform::http::TlsSettings tls, Config config) {
-    auto transport = singleUse(std::move(socket), context);
+    auto transport = singleUse(std::move(socket));
     if (!transport) return fail(transport.error());
     return (*transport)->DialEarly(context, remote, "", std::move(tls), std::move(config));
 }

@@ -15,25 +15,25 @@ constexpr std::size_t maxWaitingDatagrams = 256;
 /// A connection's part of its transport.
 class TransportConnIDs final : public ConnIDRegistry {
 public:
-    TransportConnIDs(std::shared_ptr<Transport> transport, std::weak_ptr<packetHandler> handler,
-                     const SocketAddress& remote)
-        : transport_(std::move(transport)), handler_(std::move(handler)), remote_(remote) {}
+    /// The connection's runner holds `transport` until the connection has ended.
+    TransportConnIDs(Transport& transport, std::weak_ptr<packetHandler> handler, const SocketAddress& remote)
+        : transport_(transport), handler_(std::move(handler)), remote_(remote) {}
 
-    Result<ConnectionID> AddConnectionID() override { return transport_->addConnectionID(handler_); }
-    void RemoveConnectionID(const ConnectionID& id) override { transport_->handlers().Remove(id); }
+    Result<ConnectionID> AddConnectionID() override { return transport_.addConnectionID(handler_); }
+    void RemoveConnectionID(const ConnectionID& id) override { transport_.handlers().Remove(id); }
     void ReplaceWithClosed(const std::vector<ConnectionID>& ids, ByteView closePacket, Duration expiry) override {
-        transport_->replaceWithClosed(ids, closePacket, remote_, expiry);
+        transport_.replaceWithClosed(ids, closePacket, remote_, expiry);
     }
     StatelessResetToken GetStatelessResetToken(const ConnectionID& id) override {
-        return transport_->resetter().GetStatelessResetToken(id);
+        return transport_.resetter().GetStatelessResetToken(id);
     }
     void AddResetToken(const StatelessResetToken& token) override {
-        transport_->handlers().AddResetToken(token, handler_);
+        transport_.handlers().AddResetToken(token, handler_);
     }
-    void RemoveResetToken(const StatelessResetToken& token) override { transport_->handlers().RemoveResetToken(token); }
+    void RemoveResetToken(const StatelessResetToken& token) override { transport_.handlers().RemoveResetToken(token); }
 
 private:
-    const std::shared_ptr<Transport> transport_;
+    Transport& transport_;
     const std::weak_ptr<packetHandler> handler_;
     const SocketAddress remote_;
 };
@@ -52,9 +52,12 @@ Result<std::shared_ptr<ConnRunner>> ConnRunner::create(std::shared_ptr<Transport
     settings.remoteAddr = remote;
     std::shared_ptr<ConnRunner> runner(
         new ConnRunner(transport, remote, std::move(wakeUp), std::move(settings), clock));
-    runner->settings_.connIDs = std::make_shared<TransportConnIDs>(std::move(transport), runner, remote);
+    runner->settings_.connIDs = std::make_shared<TransportConnIDs>(*transport, runner, remote);
     auto connection = Connection::create(runner->settings_, clock.now());
-    if (!connection) return fail(connection.error());
+    if (!connection) {
+        runner->markEnded(); // the transport may be closing, and wait for it
+        return fail(connection.error());
+    }
     runner->connection_ = std::move(*connection);
     return runner;
 }
@@ -74,7 +77,7 @@ bool ConnRunner::wait(const Context& context, const std::function<bool()>& ready
     std::unique_lock lock(mutex_);
     bool isReady = false;
     context.clock().waitUntil(lock, changed_, context.deadline(), [&] {
-        isReady = ready();
+        isReady = isReady || ready(); // a virtual clock asks, too, but it succeeds only once
         return isReady || ended_ || context.token().stop_requested();
     });
     return isReady;
@@ -94,7 +97,8 @@ Result<> ConnRunner::waitForHandshake(const Context& context, bool early) {
     std::optional<platform::Error> error;
     const bool settled = wait(context, [&] {
         error = connection_->Error();
-        return error || connection_->HandshakeComplete() || (early && connection_->EarlyDataReady());
+        if (error) return ended_; // only then it is final
+        return connection_->HandshakeComplete() || (early && connection_->EarlyDataReady());
     });
     if (!settled) return fail(context.error().value_or(platform::ErrDeadlineExceeded));
     return error ? fail(*error) : Result<>();
@@ -104,7 +108,7 @@ Result<> ConnRunner::finishDial(const Context& context, bool early) {
     auto done = waitForHandshake(context, early);
     with([&](Connection& connection) {
         isDialling_ = false;
-        if (!done) connection.destroy(done.error());
+        if (!done) connection.destroy(asError(ApplicationError{}));
     });
     if (!done) waitForEnd();
     return done;
@@ -123,7 +127,7 @@ void ConnRunner::handlePacket(receivedPacket packet) {
     {
         std::lock_guard guard(inboxMutex_);
         if (inbox_.datagrams.size() < maxWaitingDatagrams)
-            inbox_.datagrams.push_back({std::move(packet.data), packet.ecn, packet.rcvTime});
+            inbox_.datagrams.push_back({std::move(packet.data), packet.ecn, clock_.now()});
         else
             ++inbox_.missed;
     }
@@ -218,7 +222,10 @@ bool ConnRunner::recreate() {
     settings_.initialPacketNumber = next->nextPacketNumber;
     settings_.versionNegotiated = true;
     auto connection = Connection::create(settings_, clock_.now());
-    if (!connection) return false;
+    if (!connection) {
+        connection_->destroy(connection.error());
+        return false;
+    }
     connection_ = std::move(*connection);
     wake(); // its first datagram waits
     return true;
@@ -250,11 +257,12 @@ void ConnRunner::finish() {
         });
         error = connection_->Error();
     }
-    if (goodbye) (void)write(*goodbye);
+    if (goodbye)
+        if (auto sent = write(*goodbye); !sent)
+            settings_.logger.Debugf("Error sending CONNECTION_CLOSE: {}", sent.error().text());
+    transport_.reset(); // handles on the connection may live on, but need no socket
     context_.cancel(*error);
-    std::lock_guard guard(mutex_);
-    ended_ = true;
-    changed_.notify_all();
+    markEnded();
 }
 
 } // namespace engine::quic

@@ -49,7 +49,7 @@ public:
         wake();
     }
     const Context& context() const { return context_; }
-    SocketAddress localAddress() const { return transport_->socket().LocalAddr(); }
+    const SocketAddress& localAddress() const { return *settings_.localAddr; }
     const SocketAddress& remoteAddress() const { return remoteAddress_; }
 
 private:
@@ -73,6 +73,11 @@ private:
     }
     bool recreate();
     void finish();
+    void markEnded() {
+        std::lock_guard guard(mutex_);
+        ended_ = true;
+        changed_.notify_all();
+    }
     void sleep(Time deadline, const Context& exit);
     void wake() {
         busy_ = true;
@@ -94,7 +99,7 @@ private:
     const Context context_;
     Connection::Settings settings_;
     const SocketAddress remoteAddress_;
-    const std::shared_ptr<Transport> transport_;
+    std::shared_ptr<Transport> transport_; // until the connection has ended
     const platform::Descriptor wakeUp_;
     std::atomic<std::thread::id> thread_;
     std::optional<OutgoingDatagram> unsent_; // the socket was full

@@ -194,7 +194,7 @@ SocketAddress RawConn::LocalAddr() const {
     return SocketAddress(address);
 }
 
-Result<std::optional<receivedPacket>> RawConn::ReadPacket(Time now) const {
+Result<std::optional<receivedPacket>> RawConn::ReadPacket() const {
     std::array<std::uint8_t, maxPacketBufferSize> buffer;
     for (;;) {
         sockaddr_storage sender{.ss_family = static_cast<sa_family_t>(family_)};
@@ -214,8 +214,8 @@ Result<std::optional<receivedPacket>> RawConn::ReadPacket(Time now) const {
             return fail(lastPosixError("recvmsg"));
         }
         if (size == 0 || (message.msg_flags & MSG_TRUNC)) continue;
-        receivedPacket packet{
-            .data = Bytes(buffer.begin(), buffer.begin() + size), .remoteAddr = SocketAddress(sender), .rcvTime = now};
+        receivedPacket packet{.data = Bytes(buffer.begin(), buffer.begin() + size),
+                              .remoteAddr = SocketAddress(sender)};
         for (cmsghdr* header = CMSG_FIRSTHDR(&message); header; header = CMSG_NXTHDR(&message, header))
             readControlMessage(*header, packet);
         return packet;

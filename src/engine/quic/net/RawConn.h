@@ -29,7 +29,6 @@ struct packetInfo {
 struct receivedPacket {
     Bytes data;
     SocketAddress remoteAddr;
-    Time rcvTime;
     ECN ecn = ECN::Unsupported;
     packetInfo info{};
 };
@@ -45,7 +44,7 @@ public:
     const connCapabilities& capabilities() const { return capabilities_; }
 
     /// Nothing when no datagram waits.
-    Result<std::optional<receivedPacket>> ReadPacket(Time now) const;
+    Result<std::optional<receivedPacket>> ReadPacket() const;
     /// False when the socket is full: try again once it is writable. A datagram that is too large counts as sent: it
     /// is lost on the way, as far as QUIC is concerned. An unset `ecn` marks nothing.
     Result<bool> WritePacket(ByteView data, const SocketAddress& remote, ECN ecn = ECN::Unsupported,

@@ -39,8 +39,7 @@ std::string serverNameFor(const SocketAddress& remote, const std::string& host) 
 const platform::Error errTransportClosed =
     platform::Error::with(TransportClosed{}, "quic: transport closed", {ErrClosed});
 
-Result<std::shared_ptr<Transport>> Transport::create(platform::Descriptor socket, Settings settings,
-                                                     platform::Clock& clock) {
+Result<std::shared_ptr<Transport>> Transport::create(platform::Descriptor socket, Settings settings) {
     auto conn = RawConn::wrapConn(std::move(socket), defaultLogger());
     if (!conn) return fail(conn.error());
     auto resetter = StatelessResetter::create(settings.StatelessResetKey);
@@ -50,19 +49,20 @@ Result<std::shared_ptr<Transport>> Transport::create(platform::Descriptor socket
             settings.ConnectionIDLength == 0 ? defaultConnectionIDLength : settings.ConnectionIDLength);
     const int idLength = settings.ConnectionIDGenerator->ConnectionIDLen();
     if (idLength < 0 || idLength > maxConnectionIDLen) return fail("invalid conn id length");
-    std::shared_ptr<Transport> transport(
-        new Transport(std::move(*conn), std::move(settings), std::move(*resetter), clock));
-    transport->reading_ =
-        transport->queue_.watch(transport->conn_.descriptor(), POLLIN, [weak = std::weak_ptr(transport)](short) {
-            // Held until here: a packet may end the last connection, and the transport with it.
-            if (auto self = weak.lock()) self->listen();
-        });
+    std::shared_ptr<Transport> transport(new Transport(std::move(*conn), std::move(settings), std::move(*resetter)));
+    transport->queue_.sync([&] {
+        transport->reading_ =
+            transport->queue_.watch(transport->conn_.descriptor(), POLLIN, [weak = std::weak_ptr(transport)](short) {
+                // Held until here: a packet may end the last connection, and the transport with it.
+                if (auto self = weak.lock()) self->listen();
+            });
+    });
     return transport;
 }
 
-Transport::Transport(RawConn conn, Settings settings, StatelessResetter resetter, platform::Clock& clock)
+Transport::Transport(RawConn conn, Settings settings, StatelessResetter resetter)
     : conn_(std::move(conn)), settings_(std::move(settings)), statelessResetter_(std::move(resetter)),
-      logger_(defaultLogger()), handlers_(logger_), queue_("quic-transport", clock) {}
+      logger_(defaultLogger()), handlers_(logger_), queue_("quic-transport") {}
 
 Transport::~Transport() {
     if (settings_.Tracer && !closeErr_) settings_.Tracer->Close();
@@ -113,7 +113,7 @@ Result<> Transport::WriteTo(ByteView data, const SocketAddress& remote) const {
 
 void Transport::listen() {
     for (int i = 0; i < maxPacketsPerTurn; ++i) {
-        auto packet = conn_.ReadPacket(queue_.clock().now());
+        auto packet = conn_.ReadPacket();
         if (!packet) return close(transportClosed(packet.error()));
         if (!*packet) return;
         handlePacket(std::move(**packet));
@@ -195,9 +195,11 @@ void Transport::close(const platform::Error& error) {
         if (closeErr_) return;
         closeErr_ = error;
     }
-    reading_.cancel();
+    queue_.sync([this] {
+        reading_.cancel();
+        if (settings_.Tracer) settings_.Tracer->Close(); // a packet under way may have been its last event
+    });
     for (const auto& handler : handlers_.Close()) handler->destroy(error);
-    if (settings_.Tracer) settings_.Tracer->Close();
 }
 
 } // namespace engine::quic

@@ -29,8 +29,7 @@ public:
         std::shared_ptr<Recorder> Tracer{}; // learns of dropped datagrams, on the transport's thread
     };
     /// Takes over an IPv4 or IPv6 UDP socket.
-    static Result<std::shared_ptr<Transport>> create(platform::Descriptor socket, Settings settings,
-                                                     platform::Clock& clock = platform::Clock::system());
+    static Result<std::shared_ptr<Transport>> create(platform::Descriptor socket, Settings settings);
     ~Transport();
 
     /// Connects, and returns once the handshake is complete. `context` bounds only that. Without a server name in
@@ -59,7 +58,7 @@ public:
                            Duration expiry);
 
 private:
-    Transport(RawConn conn, Settings settings, StatelessResetter resetter, platform::Clock& clock);
+    Transport(RawConn conn, Settings settings, StatelessResetter resetter);
     Result<std::shared_ptr<Conn>> dial(const platform::Context& context, const SocketAddress& remote,
                                        const std::string& host, platform::http::TlsSettings tls, Config config,
                                        bool early);
@@ -77,7 +76,7 @@ private:
     std::mutex mutex_;
     std::optional<platform::Error> closeErr_; // under mutex_
     platform::Queue queue_; // reads the socket; what comes after it ends first
-    platform::Source reading_;
+    platform::Source reading_; // touched only there
 };
 
 } // namespace engine::quic

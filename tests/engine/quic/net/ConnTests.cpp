@@ -228,6 +228,9 @@ TEST(ConnTest, LeavesNothingBehind) {
         auto conn = dial(i % 2);
         EXPECT_TRUE(conn || i % 2) << conn.error().text();
     }
-    EXPECT_TRUE(comesBackTo(threadsBefore, threads));
+    auto ended = dial(false);
+    (*ended)->CloseWithError(0, "");
+    EXPECT_TRUE(comesBackTo(threadsBefore, threads)) << "whoever still holds a connection that has ended";
+    ended->reset();
     EXPECT_TRUE(comesBackTo(descriptorsBefore, descriptors));
 }

@@ -24,7 +24,7 @@ platform::Descriptor boundSocket(const char* host) {
 std::optional<receivedPacket> read(const RawConn& conn) {
     pollfd arrival{conn.descriptor(), POLLIN, 0};
     ::poll(&arrival, 1, 1000);
-    return conn.ReadPacket(Time(1h)).value_or(std::nullopt);
+    return conn.ReadPacket().value_or(std::nullopt);
 }
 
 SocketAddress loopback(const RawConn& conn) { return *SocketAddress::from("127.0.0.1", conn.LocalAddr().port()); }
@@ -51,7 +51,7 @@ TEST(RawConnTest, CarriesMarksAndAddressesAndSurvivesDatagramsThatAreTooLong) {
             EXPECT_TRUE(*server->WritePacket(Bytes{4}, received->remoteAddr, ecn, received->info));
             EXPECT_EQ(read(*client)->ecn, ecn) << own;
         }
-        EXPECT_EQ(*server->ReadPacket(Time(1h)), std::nullopt);
+        EXPECT_EQ(*server->ReadPacket(), std::nullopt);
     }
 }
 
@@ -90,6 +90,27 @@ TEST(TransportTest, RefusesConnectionIDsThatNoPacketCanCarry) {
         EXPECT_FALSE(Transport::create(boundSocket("127.0.0.1"), {.ConnectionIDLength = length}));
 }
 
+TEST(TransportTest, ClosesWhileOthersDial) {
+    QuicServer server(std::make_shared<Echo>());
+    for (int round = 0; round < 20; ++round) {
+        auto transport = Transport::create(boundSocket("127.0.0.1"), {});
+        ASSERT_TRUE(transport);
+        std::vector<platform::Task<>> dials;
+        for (const char* group : {"X25519MLKEM768", "no such group", "no such group"})
+            dials.emplace_back("dial", [&, group](const platform::Context& context) {
+                auto tls = clientTlsSettings();
+                tls.groups = {group};
+                for (bool closed = false; !closed;) {
+                    const auto conn = (*transport)->Dial(context, server.address(), "", tls);
+                    closed = !conn && conn.error().is(errTransportClosed);
+                }
+            });
+        platform::Context().sleep(round * 1ms);
+        (*transport)->Close();
+        for (const auto& dial : dials) dial.wait();
+    }
+}
+
 TEST(TransportTest, TellsPeersOfForgottenConnections) {
     const StatelessResetKey key{1, 2, 3};
     auto transport = Transport::create(boundSocket("127.0.0.1"), {.StatelessResetKey = key});
@@ -109,7 +130,7 @@ TEST(TransportTest, TellsPeersOfForgottenConnections) {
     EXPECT_EQ(reset->data[0] & 0xc0, 0x40);
     const StatelessResetToken token = StatelessResetter::create(key)->GetStatelessResetToken(ConnectionID(Bytes(4, 7)));
     EXPECT_TRUE(std::ranges::equal(ByteView(reset->data).last(16), token));
-    EXPECT_EQ(*peer->ReadPacket(Time(1h)), std::nullopt);
+    EXPECT_EQ(*peer->ReadPacket(), std::nullopt);
 }
 
 TEST(PacketHandlerMapTest, FindsConnectionsByTheirTokensAndAnswersForClosedOnes) {
@@ -127,7 +148,7 @@ TEST(PacketHandlerMapTest, FindsConnectionsByTheirTokensAndAnswersForClosedOnes)
                         stranger = *SocketAddress::parse("192.0.2.2:443");
     int answers = 0;
     auto receive = [&](const ConnectionID& id, const SocketAddress& from) {
-        receivedPacket packet{.data = {0x40}, .remoteAddr = from, .rcvTime = noTime};
+        receivedPacket packet{.data = {0x40}, .remoteAddr = from};
         return map.Handle(id, packet, [&](ByteView) { ++answers; });
     };
     EXPECT_TRUE(map.Add(first, handler));
