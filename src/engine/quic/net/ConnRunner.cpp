@@ -260,7 +260,6 @@ void ConnRunner::finish() {
     if (goodbye)
         if (auto sent = write(*goodbye); !sent)
             settings_.logger.Debugf("Error sending CONNECTION_CLOSE: {}", sent.error().text());
-    transport_.reset(); // handles on the connection may live on, but need no socket
     context_.cancel(*error);
     markEnded();
 }

@@ -74,6 +74,7 @@ private:
     bool recreate();
     void finish();
     void markEnded() {
+        transport_.reset(); // handles on the connection may live on, but need no socket
         std::lock_guard guard(mutex_);
         ended_ = true;
         changed_.notify_all();

@@ -2,6 +2,7 @@
 
 #include "engine/quic/net/ConnRunner.h"
 #include "engine/quic/wire/Header.h"
+#include "platform/Background.h"
 #include "platform/Random.h"
 
 #include <poll.h>
@@ -51,11 +52,8 @@ Result<std::shared_ptr<Transport>> Transport::create(platform::Descriptor socket
     if (idLength < 0 || idLength > maxConnectionIDLen) return fail("invalid conn id length");
     std::shared_ptr<Transport> transport(new Transport(std::move(*conn), std::move(settings), std::move(*resetter)));
     transport->queue_.sync([&] {
-        transport->reading_ =
-            transport->queue_.watch(transport->conn_.descriptor(), POLLIN, [weak = std::weak_ptr(transport)](short) {
-                // Held until here: a packet may end the last connection, and the transport with it.
-                if (auto self = weak.lock()) self->listen();
-            });
+        transport->reading_ = transport->queue_.watch(transport->conn_.descriptor(), POLLIN,
+                                                      [self = transport.get()](short) { self->listen(); });
     });
     return transport;
 }
@@ -64,9 +62,7 @@ Transport::Transport(RawConn conn, Settings settings, StatelessResetter resetter
     : conn_(std::move(conn)), settings_(std::move(settings)), statelessResetter_(std::move(resetter)),
       logger_(defaultLogger()), handlers_(logger_), queue_("quic-transport") {}
 
-Transport::~Transport() {
-    if (settings_.Tracer && !closeErr_) settings_.Tracer->Close();
-}
+Transport::~Transport() { close(errTransportClosed); }
 
 // MARK: dialling
 
@@ -181,7 +177,11 @@ void Transport::replaceWithClosed(const std::vector<ConnectionID>& ids, ByteView
                                   const SocketAddress& remote, Duration expiry) {
     auto closed = std::make_shared<closedConn>(ids, Bytes(closePacket.begin(), closePacket.end()), remote);
     handlers_.ReplaceWithClosed(closed);
-    queue_.after(expiry, [self = shared_from_this(), closed] { self->handlers_.RemoveClosed(*closed); });
+    platform::runInBackground("quic-closed", platform::AtExit::abandon,
+                              [self = shared_from_this(), closed, expiry](const Context& exit) {
+                                  exit.sleep(expiry);
+                                  self->handlers_.RemoveClosed(*closed);
+                              });
 }
 
 void Transport::Close() {

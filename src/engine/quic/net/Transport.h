@@ -75,7 +75,7 @@ private:
     PacketHandlerMap handlers_;
     std::mutex mutex_;
     std::optional<platform::Error> closeErr_; // under mutex_
-    platform::Queue queue_; // reads the socket; what comes after it ends first
+    platform::Queue queue_; // reads the socket, and never holds the transport; what comes after it ends first
     platform::Source reading_; // touched only there
 };
 
