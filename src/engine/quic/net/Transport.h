@@ -68,6 +68,7 @@ private:
     bool maybeHandleStatelessReset(ByteView datagram);
     void sendStatelessReset(const receivedPacket& packet, const ConnectionID& id) const;
     void drop(const receivedPacket& packet, std::string_view trigger, std::string_view packetType = "") const;
+
     const RawConn conn_;
     const Settings settings_;
     const StatelessResetter statelessResetter_;
