@@ -174,7 +174,7 @@ bool DNSProxyPacketTunnelManager::resolvesFilterHost(const std::string& dnsServe
 
 bool DNSProxyPacketTunnelManager::canReachServer(const Context& context) const {
     const auto host = filterHost();
-    const auto address = host ? platform::resolve(*host + ":443") : Result<sockaddr_in>(fail("no host"));
+    const auto address = host ? platform::resolve(*host + ":443", context) : Result<sockaddr_in>(fail("no host"));
     return address && platform::dialTcp(*address, {}, context);
 }
 

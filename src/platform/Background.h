@@ -1,7 +1,7 @@
 #pragma once
 // Work that must outlive whoever starts it, such as telling a server goodbye.
 
-#include "platform/Context.h"
+#include "platform/Promise.h"
 
 #include <functional>
 #include <string>
@@ -16,6 +16,15 @@ enum class AtExit {
 
 /// Runs `body` on a thread of its own and returns at once.
 void runInBackground(const std::string& name, AtExit atExit, std::function<void(const Context&)> body);
+
+/// For a call that can't be interrupted, such as a name lookup: its result or, when `context` ends first, that one's
+/// error. `call` then goes on alone, so it must own what it uses.
+template <class Call>
+std::invoke_result_t<Call> waitFor(const Context& context, const std::string& name, Call call) {
+    const Promise<typename std::invoke_result_t<Call>::value_type> result(context.clock());
+    runInBackground(name, AtExit::abandon, [=](const Context&) { result.settle(call()); });
+    return result.wait(context);
+}
 
 /// Waits until no work of the first kind is left, or `limit` has passed: then false.
 bool waitForBackgroundWork(Duration limit);

@@ -1,5 +1,7 @@
 #include "platform/Dial.h"
 
+#include "platform/Background.h"
+
 #include <arpa/inet.h>
 #include <cerrno>
 #include <charconv>
@@ -125,7 +127,7 @@ Result<in_addr> resolveHost(const std::string& host) {
     return address;
 }
 
-Result<sockaddr_in> resolve(const std::string& hostAndPort) {
+Result<sockaddr_in> resolve(const std::string& hostAndPort, const Context& context) {
     std::size_t colon = hostAndPort.rfind(':');
     std::uint16_t port = 0;
     if (colon != hostAndPort.npos) {
@@ -135,7 +137,12 @@ Result<sockaddr_in> resolve(const std::string& hostAndPort) {
     }
     if (colon == hostAndPort.npos) return fail("\"" + hostAndPort + "\" is no host with a port");
 
-    auto host = resolveHost(hostAndPort.substr(0, colon));
+    const std::string name = hostAndPort.substr(0, colon);
+    Result<in_addr> host;
+    if (auto literal = parseIPv4(name))
+        host = *literal;
+    else
+        host = waitFor(context, "resolve", [=] { return resolveHost(name); });
     if (!host) return fail(host.error());
     sockaddr_in address{};
     address.sin_family = AF_INET;

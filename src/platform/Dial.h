@@ -37,8 +37,8 @@ Result<> send(const Descriptor& socket, ByteView data, const Context& context);
 /// The address of a host: a literal as it stands, a name's first IPv4 address. Blocks for as long as the system's
 /// resolver does.
 Result<in_addr> resolveHost(const std::string& host);
-/// The same for "host:port".
-Result<sockaddr_in> resolve(const std::string& hostAndPort);
+/// The same for "host:port"; waits no longer than the context.
+Result<sockaddr_in> resolve(const std::string& hostAndPort, const Context& context);
 
 /// A literal IPv4 address; nothing for anything else, names included.
 std::optional<in_addr> parseIPv4(const std::string& text);

@@ -113,13 +113,13 @@ TEST(DialTest, ReadsAddressesOfBothFamilies) {
 }
 
 TEST(DialTest, ResolvesLiteralsNamesAndNothingElse) {
-    auto address = resolve("192.0.2.1:53");
+    auto address = resolve("192.0.2.1:53", Context());
     ASSERT_TRUE(address);
     EXPECT_EQ(textOf(address->sin_addr), "192.0.2.1");
     EXPECT_EQ(ntohs(address->sin_port), 53);
-    EXPECT_EQ(textOf(resolve("localhost:1")->sin_addr), "127.0.0.1");
+    EXPECT_EQ(textOf(resolve("localhost:1", Context())->sin_addr), "127.0.0.1");
     for (const char* text : {"192.0.2.1", "192.0.2.1:", "192.0.2.1:65536", "192.0.2.1:1x"})
-        EXPECT_FALSE(resolve(text)) << text;
+        EXPECT_FALSE(resolve(text, Context())) << text;
 }
 
 TEST(BackgroundTest, IsWaitedFor) {

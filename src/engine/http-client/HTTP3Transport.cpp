@@ -15,7 +15,7 @@ std::unique_ptr<platform::http::RoundTripper> newHTTP3Transport(platform::http::
         [control = std::move(control)](const platform::Context& context, const std::string& authority,
                                        const platform::http::TlsSettings& dialled,
                                        const quic::Config& config) -> Result<std::shared_ptr<quic::SharedConnection>> {
-        auto remote = platform::resolve(authority);
+        auto remote = platform::resolve(authority, context);
         if (!remote) return fail("resolve " + authority, remote.error());
         auto socket = platform::listenUdp(
             {.control = [&](int descriptor) { return control ? control("udp4", ":0", descriptor) : Result<>(); }});

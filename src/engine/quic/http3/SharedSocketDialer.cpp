@@ -2,7 +2,6 @@
 
 #include "platform/Background.h"
 #include "platform/Dial.h"
-#include "platform/Promise.h"
 
 #include <netdb.h>
 #include <sys/socket.h>
@@ -43,12 +42,8 @@ Result<platform::Descriptor> anySocket() {
 Result<SocketAddress> resolveUDPAddr(const platform::Context& context, const std::string& address) {
     const platform::http::Url url{.host = address};
     if (url.port().empty()) return fail("address " + address + ": missing port in address");
-    // The system's resolver can't be interrupted, but it needn't be waited for.
-    platform::Promise<SocketAddress> found(context.clock());
-    platform::runInBackground("resolve", platform::AtExit::abandon, [=](const platform::Context&) {
-        found.settle(lookUp(url.hostname(), url.port(), address.find('[') != address.npos));
-    });
-    return found.wait(context);
+    return platform::waitFor(context, "resolve",
+                             [=] { return lookUp(url.hostname(), url.port(), address.find('[') != address.npos); });
 }
 
 Result<std::unique_ptr<SharedSocketDialer>> SharedSocketDialer::create() {

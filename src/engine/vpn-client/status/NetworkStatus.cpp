@@ -50,7 +50,7 @@ DialOptions throughHook(const SocketHook& hook) {
 
 /// Success means that the target accepts a TCP connection.
 Result<> dial(const std::string& target, const DialOptions& options, const Context& context) {
-    auto address = platform::resolve(target);
+    auto address = platform::resolve(target, context);
     if (!address) return fail(address.error());
     auto socket = platform::dialTcp(*address, options, context);
     if (!socket) return fail(socket.error());
@@ -60,7 +60,7 @@ Result<> dial(const std::string& target, const DialOptions& options, const Conte
 /// Success means that it completes a QUIC handshake.
 Result<> dialQuic(const std::string& target, const std::string& serverName, const SocketHook& hook,
                   const Context& context) {
-    auto address = platform::resolve(target);
+    auto address = platform::resolve(target, context);
     if (!address) return fail(address.error());
     Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (!socket) return fail(platform::lastPosixError("listen udp"));
@@ -76,7 +76,7 @@ Result<> dialQuic(const std::string& target, const std::string& serverName, cons
 Result<bool> IsNetworkAvailable(const std::string& localAddress, const std::string& interfaceName,
                                 const Context& caller) {
     const auto& targets = platform::Deployment::current().networkCheckTargets;
-    // The dials may outlast this call: a name lookup can't be cut short.
+    // The dials may outlast this call, which ends with the first success.
     auto reports = std::make_shared<platform::Channel<bool>>(targets.size());
     const Context context = caller.withTimeout(dialTimeout);
     for (const std::string& target : targets)

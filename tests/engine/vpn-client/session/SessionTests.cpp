@@ -80,7 +80,7 @@ private:
 class TunnelEnd {
 public:
     TunnelEnd(const std::string& address, std::uint32_t port)
-        : socket_(*platform::dialUdp(*platform::resolve(address + ":" + std::to_string(port)), {})) {}
+        : socket_(*platform::dialUdp(*platform::SocketAddress::from(address, static_cast<std::uint16_t>(port)), {})) {}
 
     void setKey(const SecretBytes& key) {
         std::lock_guard guard(mutex_);
