@@ -171,7 +171,12 @@ Result<> ClientConn::sendRequest(const Request& request, const RequestExtras& ex
                                   [=, logger = logger_](const Context&) { sendRest(*stream, extras, logger); });
         return sent;
     }
-    if (sent) sent = request.body ? stream->Finish(*request.body, extras.Trailers) : stream->Close();
+    if (extras.Body) extras.Body->Close(); // nobody will read it
+    if (sent && request.body) {
+        sent = stream->Finish(*request.body, extras.Trailers);
+    } else if (sent) {
+        (void)stream->Close(); // fails when the server has stopped the stream because it has answered already
+    }
     notify(extras.Trace.wroteRequest, sent);
     return sent;
 }

@@ -218,6 +218,17 @@ TEST_F(HTTP3Client, ServerResetsOrLeaves) {
     EXPECT_EQ(connection->core.closed, "H3_NO_ERROR");
 }
 
+TEST_F(HTTP3Client, ServerNeedsNoMoreThanTheHeaderToAnswer) {
+    serve(0, headers({ok}) + data("no"));
+    const auto stop = [&] {
+        EXPECT_FALSE(connection->core.sent(0).data.empty());
+        connection->core.serverStops(0, ErrCode::H3_NO_ERROR);
+    };
+    auto response = client.RoundTrip(get(), {.Trace = {.wroteHeaders = stop}});
+    ASSERT_TRUE(response) << response.error().text();
+    EXPECT_EQ(read(*response->body), "no|EOF");
+}
+
 TEST_F(HTTP3Client, WhatARequestWaitsFor) {
     const auto timeout = [](Request request) {
         request.context = platform::Context().withTimeout(20ms);

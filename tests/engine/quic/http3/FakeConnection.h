@@ -83,6 +83,9 @@ public:
         (void)streams_.HandleResetStreamFrame(
             {.StreamID = id, .ErrorCode = static_cast<std::uint64_t>(code), .FinalSize = offsets_[id]}, now_);
     }
+    void serverStops(quic::StreamID id, ErrCode code) {
+        (void)streams_.HandleStopSendingFrame({.StreamID = id, .ErrorCode = static_cast<std::uint64_t>(code)});
+    }
     void serverAllowsStreams(int count) {
         streams_.HandleMaxStreamsFrame({.Type = quic::StreamType::Bidi, .MaxStreamNum = count});
     }
