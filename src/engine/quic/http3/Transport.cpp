@@ -80,6 +80,7 @@ Result<> Transport::init() {
     if (settings_.Dial) return {};
     auto dialer = SharedSocketDialer::create();
     if (!dialer) return fail(dialer.error());
+    std::lock_guard guard(mutex_);
     dialer_ = std::move(*dialer);
     return {};
 }
@@ -199,35 +200,40 @@ Result<Transport::Served> Transport::doRoundTrip(const Request& request, const R
 Result<std::unique_ptr<Transport::Use>> Transport::getClient(const Request& request, const RoundTripOptions& options,
                                                              const std::string& authority) {
     ClientPointer client;
+    std::shared_ptr<const SharedSocketDialer> dialer;
+    bool isNew = false, stands = false;
     {
         std::lock_guard guard(mutex_);
         if (closed_) return fail("http3: transport is closed");
         if (auto found = clients_.find(authority); found != clients_.end()) {
             client = found->second;
-            const bool settled = client->dialing.isSettled();
-            if (Result<> dialled = settled ? client->dialing.wait() : Result<>(); !dialled) {
+            stands = client->dialing.isSettled();
+            if (Result<> dialled = stands ? client->dialing.wait() : Result<>(); !dialled) {
                 clients_.erase(found); // nobody was left to remove it
                 return fail(dialled.error());
             }
-            ++client->useCount;
-            return std::make_unique<Use>(*this, client, settled && client->clientConn->HandshakeComplete());
+        } else {
+            if (options.OnlyCachedConn) return fail("http3: no cached connection was available");
+            client = std::make_shared<Client>(request.context);
+            clients_.emplace(authority, client);
+            dialer = dialer_;
+            isNew = true;
         }
-        if (options.OnlyCachedConn) return fail("http3: no cached connection was available");
-        client = std::make_shared<Client>(request.context);
-        client->useCount = 1;
-        clients_.emplace(authority, client);
+        ++client->useCount;
     }
-    auto use = std::make_unique<Use>(*this, client, false);
-    client->dialing.settle(dial(*client, authority, options.Extras.Trace)); // the others wait for it
+    auto use = std::make_unique<Use>(*this, client, stands && client->clientConn->HandshakeComplete());
+    // The others wait for it.
+    if (isNew) client->dialing.settle(dial(*client, authority, options.Extras.Trace, dialer.get()));
     return use;
 }
 
-Result<> Transport::dial(Client& client, const std::string& authority, const ClientTrace& trace) const {
+Result<> Transport::dial(Client& client, const std::string& authority, const ClientTrace& trace,
+                         const SharedSocketDialer* dialer) const {
     platform::http::TlsSettings tls = settings_.TLSClientConfig;
     if (tls.serverName.empty()) tls.serverName = platform::http::Url{.host = authority}.hostname();
     tls.applicationProtocols = {"h3"};
     auto conn = settings_.Dial ? settings_.Dial(client.dialScope, authority, tls, *settings_.QUICConfig)
-                               : dialer_->Dial(client.dialScope, authority, tls, *settings_.QUICConfig, trace);
+                               : dialer->Dial(client.dialScope, authority, tls, *settings_.QUICConfig, trace);
     if (!conn) return fail(conn.error());
     client.conn = std::move(*conn);
     client.clientConn = std::make_unique<ClientConn>(
@@ -260,10 +266,12 @@ void Transport::closeIdleConnections() {
 }
 
 void Transport::Close() {
+    std::shared_ptr<const SharedSocketDialer> dialer; // ends the connections that are not in the table any more
     std::map<std::string, ClientPointer> clients;
     {
         std::lock_guard guard(mutex_);
         closed_ = true;
+        dialer.swap(dialer_);
         clients.swap(clients_);
     }
     for (auto& [authority, client] : clients) client->Close();

@@ -54,15 +54,16 @@ private:
     Result<Served> doRoundTrip(const Request& request, const RoundTripOptions& options, bool isRetry);
     Result<std::unique_ptr<Use>> getClient(const Request& request, const RoundTripOptions& options,
                                            const std::string& authority);
-    Result<> dial(Client& client, const std::string& authority, const ClientTrace& trace) const;
+    Result<> dial(Client& client, const std::string& authority, const ClientTrace& trace,
+                  const SharedSocketDialer* dialer) const;
     void removeClient(const std::string& authority);
 
     Settings settings_;
     std::once_flag initOnce_;
     Result<> initialized_;
-    std::unique_ptr<const SharedSocketDialer> dialer_; // unless the settings have one
 
-    std::mutex mutex_;
+    std::mutex mutex_; // guards what follows
+    std::shared_ptr<const SharedSocketDialer> dialer_; // unless the settings have one; until Close
     std::map<std::string, ClientPointer> clients_; // by host and port
     bool closed_ = false;
 };
