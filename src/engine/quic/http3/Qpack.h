@@ -20,6 +20,7 @@ Bytes encodeFields(std::span<const Field> fields);
 struct QpackError {};
 
 /// Reads a section field by field, so that a reader can stop before a small section has become a large list.
+/// The library refuses names of more than 256 bytes and values of more than 64 KiB, as they travel.
 class FieldSource {
 public:
     /// `section` must outlive the source. `collector` gets a copy of every field.
