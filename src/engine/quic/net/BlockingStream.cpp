@@ -39,13 +39,18 @@ StreamProgress BlockingSendStream::Write(ByteView data) {
         start = stream.Offset() + stream.Unsent();
         if (auto taken = stream.Write(late ? ByteView() : data); !taken) progress.error = taken.error();
     });
+    if (!progress.error && late) progress.error = ErrStreamDeadline;
     if (progress.error || data.empty()) return progress;
-    if (late) return {0, ErrStreamDeadline};
 
-    progress.error =
-        deadline_.attempt(*conn_, [&](StreamConnection&) { return stream.Error() || stream.Unsent() <= bufferedTail; });
-    conn_->with([&](StreamConnection&) {
-        if (stream.Error()) progress.error = stream.Write({}).error();
+    const auto isBuffered = [&] { return stream.Unsent() <= bufferedTail; };
+    progress.error = deadline_.attempt(*conn_, [&](StreamConnection& connection) {
+        return stream.Error() || isBuffered() || connection.Streams().Error();
+    });
+    conn_->with([&](StreamConnection& connection) {
+        if (stream.Error())
+            progress.error = stream.Write({}).error();
+        else if (!progress.error && !isBuffered()) // closed meanwhile, it has no error of its own
+            progress.error = connection.Streams().Error();
         if (progress.error)
             progress.count = static_cast<std::size_t>(std::max<ByteCount>(0, stream.Withdraw(start) - start));
     });

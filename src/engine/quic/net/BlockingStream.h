@@ -30,6 +30,7 @@ public:
     /// `noTime` for none. A write that waits follows it too.
     void SetWriteDeadline(Time deadline) { deadline_.set(deadline); }
     /// Ends when writing is over: plainly after Close, otherwise with the StreamError or the connection's error.
+    /// Its callbacks may run on the connection's thread: there, nothing new can arrive to wait for.
     platform::Context Context() const;
 
 private:

@@ -171,7 +171,7 @@ void ConnRunner::work(const Context& exit) {
                 hasMore = sent.value_or(false) || hasMore;
             });
             if (exit.done()) connection_->destroy(*exit.error());
-            if (connection_->Error() && !recreate()) return;
+            if (connection_->Error() && !recreate()) return release(lock);
             deadline = hasMore ? clock_.now() : connection_->nextDeadline(unsent_.has_value());
             if (application) deadline = std::min(deadline, application->NextDeadline());
             changed_.notify_all();
@@ -249,13 +249,15 @@ void ConnRunner::finish() {
     std::optional<platform::Error> error;
     {
         std::shared_ptr<Application> application;
-        std::lock_guard guard(mutex_);
+        std::unique_lock lock(mutex_);
         application = application_.lock();
         guarded([&] {
             goodbye = connection_->finish();
             if (application) application->Process();
         });
         error = connection_->Error();
+        changed_.notify_all();
+        release(lock);
     }
     if (goodbye)
         if (auto sent = write(*goodbye); !sent)

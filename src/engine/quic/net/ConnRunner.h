@@ -58,7 +58,8 @@ private:
         : clock_(clock), context_(clock), settings_(std::move(settings)), remoteAddress_(remote),
           transport_(std::move(transport)), wakeUp_(std::move(wakeUp)) {}
 
-    /// Releases `mutex_` and tells of the streams that have ended: who hears of it may call back.
+    /// Releases `mutex_` and tells of the streams that have ended: who hears of it may call back. Whatever may end
+    /// streams must do this itself: another thread might be in the middle of a write when it hears of them.
     void release(std::unique_lock<std::mutex>& lock) {
         const auto ended = connection_->Streams().TakeEndedContexts();
         lock.unlock();

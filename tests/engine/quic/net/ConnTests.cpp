@@ -168,6 +168,24 @@ TEST(ConnTest, AWriteThatRunsOutOfTimeTellsWhatArrives) {
     EXPECT_EQ(service->content, expected + "end");
 }
 
+TEST(ConnTest, WhoeverHearsThatAStreamHasEndedMayUseIt) {
+    auto service = std::make_shared<Stalling>();
+    QuicServer server(service);
+    const auto context = platform::Context().withTimeout(10s);
+    auto conn = Dial(context, udpSocket(), server.address(), clientTlsSettings());
+    ASSERT_TRUE(conn);
+    auto stream = OpenStreamSync(context, *conn);
+    ASSERT_TRUE(stream);
+    const platform::Context writing = (*stream)->Context();
+    const std::stop_callback callsBack(writing.token(), [&] { EXPECT_TRUE((*stream)->Write(Bytes(1)).error); });
+    const platform::Task<> closer("closer", [&](const platform::Context&) {
+        EXPECT_TRUE(service->stalled.wait(context));
+        (*conn)->CloseWithError(1, "");
+    });
+    EXPECT_EQ((*stream)->Write(Bytes(5'000'000)).error->as<ApplicationError>()->ErrorCode, 1u);
+    service->proceed.resolve();
+}
+
 TEST(ConnTest, HearsNobodyButTheServer) {
     QuicServer server(std::make_shared<Echo>());
     auto conn = Dial(platform::Context().withTimeout(10s), udpSocket(), server.address(), clientTlsSettings());
