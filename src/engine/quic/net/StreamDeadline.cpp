@@ -2,15 +2,6 @@
 
 namespace engine::quic {
 
-namespace {
-
-struct DeadlineError {};
-
-} // namespace
-
-const platform::Error ErrStreamDeadline =
-    platform::Error::with(DeadlineError{}, "deadline exceeded", {platform::ErrDeadlineExceeded});
-
 void StreamDeadline::set(Time deadline) {
     const platform::Context next =
         platform::Context(current().clock()).withDeadline(isSet(deadline) ? deadline : platform::never);

@@ -8,9 +8,6 @@
 
 namespace engine::quic {
 
-/// A call's deadline has passed; is also platform::ErrDeadlineExceeded.
-extern const platform::Error ErrStreamDeadline;
-
 class StreamDeadline {
 public:
     explicit StreamDeadline(platform::Clock& clock) : current_(clock) {}

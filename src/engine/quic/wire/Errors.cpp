@@ -1,5 +1,7 @@
 #include "engine/quic/wire/Errors.h"
 
+#include "platform/Context.h"
+
 #include <fmt/format.h>
 #include <openssl/ssl.h>
 
@@ -52,6 +54,10 @@ const platform::Error HandshakeTimeoutError =
     closing(FixedError{.text = "timeout: handshake did not complete in time", .timeout = true});
 const platform::Error StatelessResetError =
     closing(FixedError{.text = "received a stateless reset", .temporary = true});
+
+const platform::Error ErrStreamDeadline =
+    platform::Error::with(FixedError{.text = "deadline exceeded", .timeout = true, .temporary = true},
+                          "deadline exceeded", {platform::ErrDeadlineExceeded});
 
 bool isTimeout(const platform::Error& error) {
     auto* fixed = error.as<FixedError>();

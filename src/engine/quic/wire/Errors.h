@@ -112,6 +112,9 @@ extern const platform::Error IdleTimeoutError;
 extern const platform::Error HandshakeTimeoutError;
 extern const platform::Error StatelessResetError;
 
+/// The deadline of a call on a stream has passed; is also platform::ErrDeadlineExceeded.
+extern const platform::Error ErrStreamDeadline;
+
 bool isTimeout(const platform::Error&);
 bool isTemporary(const platform::Error&);
 
