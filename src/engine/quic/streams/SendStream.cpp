@@ -64,12 +64,13 @@ void SendStream::reset(StreamErrorCode code, bool remote) {
 platform::Context SendStream::Context(const platform::Context& connection) {
     if (!context_) {
         context_ = connection.withCancel();
-        if (Error() || finishedWriting_) context_->cancel(Error().value_or(platform::ErrCanceled));
+        if (endOfWriting_) context_->cancel(*endOfWriting_);
     }
     return *context_;
 }
 
 void SendStream::endContext(const platform::Error& cause) {
+    if (!endOfWriting_) endOfWriting_ = cause;
     if (context_) sender_.onContextEnded(*context_, cause);
 }
 

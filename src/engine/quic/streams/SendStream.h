@@ -35,7 +35,7 @@ public:
     /// is its parent.
     platform::Context Context(const platform::Context& connection);
     /// Nothing more will be written, for whatever reason.
-    bool HasEnded() const { return finishedWriting_ || Error(); }
+    bool HasEnded() const { return endOfWriting_.has_value(); }
 
     // MARK: for the connection
 
@@ -80,6 +80,7 @@ private:
     std::optional<platform::Error> shutdownErr_;
     std::optional<platform::Error> resetErr_;
     std::optional<platform::Context> context_; // once somebody has asked for it
+    std::optional<platform::Error> endOfWriting_; // the first reason
     std::optional<ResetStreamFrame> queuedResetStreamFrame_;
     bool finishedWriting_ = false;
     bool finSent_ = false;
