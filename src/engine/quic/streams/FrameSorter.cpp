@@ -1,5 +1,7 @@
 #include "engine/quic/streams/FrameSorter.h"
 
+#include "engine/quic/wire/Varint.h"
+
 #include <iterator>
 
 namespace engine::quic {
@@ -32,14 +34,12 @@ Result<> FrameSorter::Push(ByteView data, ByteCount offset) {
         // Many tiny pieces would cost far more memory than their data: they grow together.
         const ByteView piece =
             data.subspan(static_cast<std::size_t>(start - offset), static_cast<std::size_t>(stop - start));
-        if (touchesBefore && before != queue_.end()) {
-            before->second.insert(before->second.end(), piece.begin(), piece.end());
-        } else {
-            Bytes& added = queue_.emplace_hint(next, start, Bytes(piece.begin(), piece.end()))->second;
-            if (touchesNext && next != queue_.end() && next->second.size() < smallPiece) {
-                added.insert(added.end(), next->second.begin(), next->second.end());
-                queue_.erase(next);
-            }
+        const bool grows = touchesBefore && before != queue_.end();
+        Bytes& joined = grows ? before->second : queue_.emplace_hint(next, start, Bytes())->second;
+        append(joined, piece);
+        if (touchesNext && next != queue_.end() && next->second.size() < smallPiece) {
+            append(joined, next->second);
+            queue_.erase(next);
         }
         start = stop;
     }
