@@ -1,5 +1,6 @@
 // sources: src/engine/quic/wire/Header.cpp src/engine/quic/wire/Varint.cpp src/engine/quic/wire/Types.cpp
-// sources: src/engine/quic/wire/Errors.cpp src/engine/quic/wire/Logger.cpp src/platform/Error.cpp src/coding/Text.cpp
+// sources: src/engine/quic/wire/Errors.cpp src/engine/quic/wire/Logger.cpp src/platform/Error.cpp
+// sources: src/platform/Clock.cpp src/platform/Context.cpp src/coding/Text.cpp
 // libraries: fmt ssl crypto
 
 #include "engine/quic/wire/Header.h"

@@ -1,6 +1,6 @@
 // sources: src/engine/quic/wire/FrameParser.cpp src/engine/quic/wire/Frames.cpp src/engine/quic/wire/Varint.cpp
 // sources: src/engine/quic/wire/Types.cpp src/engine/quic/wire/Errors.cpp src/engine/quic/wire/Logger.cpp
-// sources: src/platform/Error.cpp src/coding/Text.cpp
+// sources: src/platform/Error.cpp src/platform/Clock.cpp src/platform/Context.cpp src/coding/Text.cpp
 // libraries: fmt ssl crypto
 
 #include "engine/quic/wire/FrameParser.h"

@@ -1,5 +1,6 @@
 // sources: src/engine/quic/wire/TransportParameters.cpp src/engine/quic/wire/Varint.cpp src/engine/quic/wire/Types.cpp
-// sources: src/engine/quic/wire/Errors.cpp src/platform/Error.cpp src/platform/Random.cpp src/coding/Text.cpp
+// sources: src/engine/quic/wire/Errors.cpp src/platform/Error.cpp src/platform/Clock.cpp src/platform/Context.cpp
+// sources: src/platform/Random.cpp src/coding/Text.cpp
 // libraries: fmt ssl crypto
 
 #include "engine/quic/wire/TransportParameters.h"
