@@ -10,7 +10,8 @@
 // sources: src/engine/quic/wire/Logger.cpp src/engine/quic/wire/Types.cpp src/engine/quic/wire/Varint.cpp
 // sources: src/coding/Text.cpp src/platform/Error.cpp src/platform/Clock.cpp src/platform/Context.cpp
 // sources: src/platform/Background.cpp src/platform/Thread.cpp src/platform/SocketAddress.cpp
-// sources: src/platform/http/Headers.cpp src/platform/http/Url.cpp src/platform/http/Request.cpp
+// sources: src/platform/http/Gzip.cpp src/platform/http/Headers.cpp src/platform/http/Url.cpp
+// sources: src/platform/http/Request.cpp
 // libraries: nghttp3 idn2 z fmt ssl crypto
 
 #include "engine/quic/http3/ClientConn.h"

@@ -1,34 +1,54 @@
 #include "platform/http/Gzip.h"
 
 #include <array>
-#include <memory>
+#include <new>
 #include <zlib.h>
 
 namespace platform::http {
 
-Result<Bytes> gunzip(ByteView compressed, std::size_t limit) {
+GzipDecoder::GzipDecoder()
+    : stream_(new z_stream{}, [](z_stream* stream) {
+          inflateEnd(stream);
+          delete stream;
+      }) {
     constexpr int onlyGzip = 16 + MAX_WBITS;
-    z_stream stream{};
-    if (inflateInit2(&stream, onlyGzip) != Z_OK) return fail("gzip: out of memory");
-    std::unique_ptr<z_stream, int (*)(z_stream*)> ended(&stream, inflateEnd);
-    stream.next_in = const_cast<Bytef*>(compressed.data());
-    stream.avail_in = static_cast<uInt>(compressed.size());
+    if (inflateInit2(stream_.get(), onlyGzip) != Z_OK) throw std::bad_alloc();
+}
 
+Result<std::size_t> GzipDecoder::decode(ByteView& input, std::span<std::uint8_t> output) {
+    z_stream& stream = *stream_;
+    stream.next_in = const_cast<Bytef*>(input.data());
+    stream.avail_in = static_cast<uInt>(input.size());
+    stream.next_out = output.data();
+    stream.avail_out = static_cast<uInt>(output.size());
+    int result = Z_OK;
+    while (result == Z_OK && stream.avail_out > 0) {
+        if (stream.avail_in > 0) betweenMembers_ = false;
+        result = inflate(&stream, Z_NO_FLUSH);
+        if (result != Z_STREAM_END) continue;
+        betweenMembers_ = true;
+        result = inflateReset(&stream);
+    }
+    input = input.last(stream.avail_in);
+    const std::size_t count = output.size() - stream.avail_out;
+    // An error behind good data comes again with the next call.
+    if (result == Z_OK || result == Z_BUF_ERROR || count > 0) return count;
+    return fail(std::string("gzip: ") + (stream.msg ? stream.msg : zError(result)));
+}
+
+Result<Bytes> gunzip(ByteView compressed, std::size_t limit) {
+    GzipDecoder decoder;
     Bytes plain;
     std::array<std::uint8_t, 16384> chunk;
     for (;;) {
-        stream.next_out = chunk.data();
-        stream.avail_out = chunk.size();
-        int result = inflate(&stream, Z_NO_FLUSH);
-        plain.insert(plain.end(), chunk.data(), stream.next_out);
-        if (plain.size() > limit) return fail(bodyTooLong(limit));
-        if (result == Z_STREAM_END) {
-            if (stream.avail_in == 0) return plain;
-            result = inflateReset(&stream);
-        }
-        if (result == Z_BUF_ERROR) return fail("gzip: unexpected end of data");
-        if (result != Z_OK) return fail(std::string("gzip: ") + (stream.msg ? stream.msg : "invalid data"));
+        const Result<std::size_t> count = decoder.decode(compressed, chunk);
+        if (!count) return fail(count.error());
+        if (*count == 0) break;
+        if (*count > limit - plain.size()) return fail(bodyTooLong(limit));
+        plain.insert(plain.end(), chunk.begin(), chunk.begin() + static_cast<std::ptrdiff_t>(*count));
     }
+    if (!decoder.isBetweenMembers()) return fail("gzip: unexpected end of data");
+    return plain;
 }
 
 bool wantsTransparentGzip(const Request& request) {

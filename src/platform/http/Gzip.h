@@ -2,9 +2,29 @@
 
 #include "platform/http/Request.h"
 
+#include <memory>
+
+struct z_stream_s;
+
 namespace platform::http {
 
-/// Decompresses a gzip body (RFC 1952, several members in a row too). More than `limit` bytes of result fail
+/// Decompresses a gzip stream (RFC 1952), several members in a row too, as it arrives.
+class GzipDecoder {
+public:
+    GzipDecoder();
+
+    /// Takes from the front of `input` and returns how much of `output` it has filled; nothing means that it needs
+    /// more input.
+    Result<std::size_t> decode(ByteView& input, std::span<std::uint8_t> output);
+    /// May the stream end behind what was taken?
+    bool isBetweenMembers() const { return betweenMembers_; }
+
+private:
+    std::unique_ptr<z_stream_s, void (*)(z_stream_s*)> stream_;
+    bool betweenMembers_ = true;
+};
+
+/// Decompresses a whole gzip body. More than `limit` bytes of result fail
 /// with `bodyTooLong`.
 Result<Bytes> gunzip(ByteView compressed, std::size_t limit);
 

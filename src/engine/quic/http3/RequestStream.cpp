@@ -12,8 +12,7 @@ Result<> RequestStream::sendRequestHeader(const Request& request, const RequestE
         return fail("http3: invalid duplicate use of RequestStream.SendRequestHeader");
     method_ = request.method;
     // With an encoding or a range of its own choice, the caller wants the bytes as they are.
-    requestedGzip_ = !settings_.DisableCompression && method_ != "HEAD" &&
-                     request.headers.get("Accept-Encoding").empty() && request.headers.get("Range").empty();
+    requestedGzip_ = !settings_.DisableCompression && platform::http::wantsTransparentGzip(request);
 
     Result<std::vector<Field>> fields = encodeHeaders(request, extras, requestedGzip_);
     if (!fields) return fail(fields.error());
