@@ -40,6 +40,15 @@ Result<std::string> echo(std::shared_ptr<Conn> conn, const std::string& text, Du
     return readAll(**stream);
 }
 
+/// A connection to a server of its own, and a stream on it.
+struct OpenStream {
+    explicit OpenStream(std::shared_ptr<peer::QuicService> service) : server(std::move(service)) {}
+    const platform::Context context = platform::Context().withTimeout(10s);
+    QuicServer server;
+    std::shared_ptr<Conn> conn = Dial(context, udpSocket(), server.address(), clientTlsSettings()).value();
+    std::unique_ptr<BlockingStream> stream = OpenStreamSync(context, conn).value();
+};
+
 /// Takes nothing in, not even acknowledgements, until it is told to go on.
 struct Stalling : peer::QuicService {
     std::string content;
@@ -104,12 +113,8 @@ TEST(ConnTest, GetsThroughABadNetwork) {
 }
 
 TEST(ConnTest, StreamsWaitUntilTheirDeadline) {
-    QuicServer server(std::make_shared<Echo>());
-    const auto soon = platform::Context().withTimeout(20ms), later = platform::Context().withTimeout(10s);
-    auto conn = Dial(later, udpSocket(), server.address(), clientTlsSettings());
-    ASSERT_TRUE(conn);
-    auto stream = OpenStreamSync(later, *conn);
-    ASSERT_TRUE(stream);
+    const OpenStream open(std::make_shared<Echo>());
+    const auto& [later, server, conn, stream] = open;
     std::array<std::uint8_t, 10> buffer;
     auto afterAMoment = [](std::function<void()> action) {
         return platform::Task<>("meanwhile", [action = std::move(action)](const platform::Context& context) {
@@ -118,42 +123,38 @@ TEST(ConnTest, StreamsWaitUntilTheirDeadline) {
         });
     };
     {
-        const auto hurry = afterAMoment([&] { (*stream)->SetReadDeadline(later.clock().now()); });
-        EXPECT_TRUE((*stream)->Read(buffer).error->is(ErrStreamDeadline)) << "set while it waited";
+        const auto hurry = afterAMoment([&] { stream->SetReadDeadline(later.clock().now()); });
+        EXPECT_TRUE(stream->Read(buffer).error->is(ErrStreamDeadline)) << "set while it waited";
     }
-    EXPECT_EQ((*stream)->Write(Bytes(5, 1)).count, 5u) << "fits into a packet";
+    EXPECT_EQ(stream->Write(Bytes(5, 1)).count, 5u) << "fits into a packet";
     later.sleep(20ms);
-    EXPECT_TRUE((*stream)->Read(buffer).error->is(ErrStreamDeadline)) << "whatever has arrived";
-    (*stream)->SetDeadline(noTime);
-    EXPECT_EQ((*stream)->Read(buffer).count, 5u);
-    const platform::Context writing = (*stream)->Context();
-    const std::stop_callback callsBack(writing.token(), [&] { EXPECT_FALSE((*stream)->Write(Bytes(1)).count); });
+    EXPECT_TRUE(stream->Read(buffer).error->is(ErrStreamDeadline)) << "whatever has arrived";
+    stream->SetDeadline(noTime);
+    EXPECT_EQ(stream->Read(buffer).count, 5u);
+    const platform::Context writing = stream->Context();
+    const std::stop_callback callsBack(writing.token(), [&] { EXPECT_FALSE(stream->Write(Bytes(1)).count); });
     EXPECT_FALSE(writing.done());
-    (*stream)->CancelWrite(7);
+    stream->CancelWrite(7);
     EXPECT_EQ(writing.error()->text(), "stream 0 canceled by local with error code 7");
-    (*stream)->SetWriteDeadline(later.clock().now());
-    EXPECT_EQ((*stream)->Write(Bytes(1)).error->text(), "stream 0 canceled by local with error code 7");
+    stream->SetWriteDeadline(later.clock().now());
+    EXPECT_EQ(stream->Write(Bytes(1)).error->text(), "stream 0 canceled by local with error code 7");
 
-    EXPECT_TRUE(AcceptUniStream(soon, *conn).error().is(platform::ErrDeadlineExceeded));
-    const auto closer = afterAMoment([&] { (*conn)->CloseWithError(1, ""); });
-    EXPECT_EQ((*stream)->Read(buffer).error->as<ApplicationError>()->ErrorCode, 1u);
-    EXPECT_TRUE(AcceptUniStream(later, *conn).error().is(ErrClosed));
+    EXPECT_TRUE(AcceptUniStream(later.withTimeout(20ms), conn).error().is(platform::ErrDeadlineExceeded));
+    const auto closer = afterAMoment([&] { conn->CloseWithError(1, ""); });
+    EXPECT_EQ(stream->Read(buffer).error->as<ApplicationError>()->ErrorCode, 1u);
+    EXPECT_TRUE(AcceptUniStream(later, conn).error().is(ErrClosed));
 }
 
 TEST(ConnTest, AWriteThatRunsOutOfTimeTellsWhatArrives) {
-    auto service = std::make_shared<Stalling>();
-    QuicServer server(service);
-    const auto context = platform::Context().withTimeout(10s);
-    auto conn = Dial(context, udpSocket(), server.address(), clientTlsSettings());
-    ASSERT_TRUE(conn);
-    auto stream = OpenStreamSync(context, *conn);
-    ASSERT_TRUE(stream);
+    const auto service = std::make_shared<Stalling>();
+    const OpenStream open(service);
+    const auto& [context, server, conn, stream] = open;
     std::string expected;
     std::size_t written = 0;
     for (char letter = 'a'; letter < 'e'; ++letter) {
         const std::string text(letter == 'a' ? 1000 : 300'000, letter);
-        (*stream)->SetWriteDeadline(context.clock().after(30ms));
-        const auto progress = (*stream)->Write(platform::bytesOf(text));
+        stream->SetWriteDeadline(context.clock().after(30ms));
+        const auto progress = stream->Write(platform::bytesOf(text));
         EXPECT_EQ(progress.error.has_value(), letter != 'a');
         expected += text.substr(0, progress.count);
         written = progress.count;
@@ -161,28 +162,24 @@ TEST(ConnTest, AWriteThatRunsOutOfTimeTellsWhatArrives) {
     }
     EXPECT_EQ(written, 0u) << "nothing more fits into the network";
     service->proceed.resolve();
-    (*stream)->SetWriteDeadline(noTime);
-    EXPECT_EQ((*stream)->Write(platform::bytesOf("end")).count, 3u);
-    ASSERT_TRUE((*stream)->Close());
-    EXPECT_EQ(*readAll(**stream), "done");
+    stream->SetWriteDeadline(noTime);
+    EXPECT_EQ(stream->Write(platform::bytesOf("end")).count, 3u);
+    ASSERT_TRUE(stream->Close());
+    EXPECT_EQ(*readAll(*stream), "done");
     EXPECT_EQ(service->content, expected + "end");
 }
 
 TEST(ConnTest, WhoeverHearsThatAStreamHasEndedMayUseIt) {
-    auto service = std::make_shared<Stalling>();
-    QuicServer server(service);
-    const auto context = platform::Context().withTimeout(10s);
-    auto conn = Dial(context, udpSocket(), server.address(), clientTlsSettings());
-    ASSERT_TRUE(conn);
-    auto stream = OpenStreamSync(context, *conn);
-    ASSERT_TRUE(stream);
-    const platform::Context writing = (*stream)->Context();
-    const std::stop_callback callsBack(writing.token(), [&] { EXPECT_TRUE((*stream)->Write(Bytes(1)).error); });
+    const auto service = std::make_shared<Stalling>();
+    const OpenStream open(service);
+    const auto& [context, server, conn, stream] = open;
+    const platform::Context writing = stream->Context();
+    const std::stop_callback callsBack(writing.token(), [&] { EXPECT_TRUE(stream->Write(Bytes(1)).error); });
     const platform::Task<> closer("closer", [&](const platform::Context&) {
         EXPECT_TRUE(service->stalled.wait(context));
-        (*conn)->CloseWithError(1, "");
+        conn->CloseWithError(1, "");
     });
-    EXPECT_EQ((*stream)->Write(Bytes(5'000'000)).error->as<ApplicationError>()->ErrorCode, 1u);
+    EXPECT_EQ(stream->Write(Bytes(5'000'000)).error->as<ApplicationError>()->ErrorCode, 1u);
     service->proceed.resolve();
 }
 
