@@ -114,17 +114,23 @@ std::string textOf(in_addr address) {
     return ::inet_ntop(AF_INET, &address, buffer, sizeof buffer);
 }
 
+Result<std::vector<SocketAddress>> lookUp(const std::string& host, const std::string& service, int family) {
+    const addrinfo hints{.ai_family = family, .ai_socktype = SOCK_DGRAM}; // of any one type: each address once
+    addrinfo* found = nullptr;
+    if (int status = ::getaddrinfo(host.c_str(), service.empty() ? nullptr : service.c_str(), &hints, &found);
+        status != 0)
+        return fail(Error("resolver", status, ::gai_strerror(status)));
+    std::vector<SocketAddress> addresses;
+    for (const addrinfo* entry = found; entry; entry = entry->ai_next) addresses.emplace_back(entry->ai_addr);
+    ::freeaddrinfo(found);
+    return addresses;
+}
+
 Result<in_addr> resolveHost(const std::string& host) {
     if (auto literal = parseIPv4(host)) return *literal;
-    addrinfo hints{};
-    hints.ai_family = AF_INET;
-    hints.ai_socktype = SOCK_STREAM;
-    addrinfo* found = nullptr;
-    if (int status = ::getaddrinfo(host.c_str(), nullptr, &hints, &found); status != 0)
-        return fail("resolve " + host, Error("resolver", status, ::gai_strerror(status)));
-    in_addr address = reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
-    ::freeaddrinfo(found);
-    return address;
+    auto found = lookUp(host, "", AF_INET);
+    if (!found) return fail("resolve " + host, found.error());
+    return reinterpret_cast<const sockaddr_in*>(found->front().data())->sin_addr;
 }
 
 Result<sockaddr_in> resolve(const std::string& hostAndPort, const Context& context) {

@@ -34,8 +34,10 @@ Result<std::size_t> receive(const Descriptor& socket, std::span<std::uint8_t> bu
 /// Sends all of `data`: one datagram, or a piece of a stream. Blocks while the socket has no room.
 Result<> send(const Descriptor& socket, ByteView data, const Context& context);
 
-/// The address of a host: a literal as it stands, a name's first IPv4 address. Blocks for as long as the system's
-/// resolver does.
+/// All addresses of a host, the preferred one first. `service` is a port's number or name; none when empty. Blocks for
+/// as long as the system's resolver does.
+Result<std::vector<SocketAddress>> lookUp(const std::string& host, const std::string& service, int family = AF_UNSPEC);
+/// The address of a host: a literal as it stands, a name's first IPv4 address. Blocks likewise.
 Result<in_addr> resolveHost(const std::string& host);
 /// The same for "host:port"; waits no longer than the context.
 Result<sockaddr_in> resolve(const std::string& hostAndPort, const Context& context);

@@ -1,5 +1,6 @@
 #include "platform/SocketAddress.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <charconv>
 #include <cstring>
@@ -30,6 +31,11 @@ SocketAddress::SocketAddress(const sockaddr_in& address) {
     storage_.ss_family = AF_INET;
 }
 
+SocketAddress::SocketAddress(const sockaddr* address) {
+    storage_.ss_family = address->sa_family;
+    std::memcpy(&storage_, address, size());
+}
+
 std::optional<SocketAddress> SocketAddress::from(const std::string& literal, std::uint16_t port) {
     sockaddr_in ipv4{};
     ipv4.sin_port = htons(port);
@@ -41,9 +47,7 @@ std::optional<SocketAddress> SocketAddress::from(const std::string& literal, std
     ipv6.sin6_port = htons(port);
     if (inet_pton(AF_INET6, literal.substr(0, sign).c_str(), &ipv6.sin6_addr) != 1) return std::nullopt;
     if (sign != literal.npos) ipv6.sin6_scope_id = zoneIndex(literal.substr(sign + 1));
-    SocketAddress address;
-    std::memcpy(&address.storage_, &ipv6, sizeof ipv6);
-    return address;
+    return SocketAddress(reinterpret_cast<const sockaddr*>(&ipv6));
 }
 
 Result<SocketAddress> SocketAddress::parse(const std::string& text) {
@@ -73,17 +77,21 @@ std::string SocketAddress::text() const {
     return (family() == AF_INET6 ? "[" + host() + "]" : host()) + ":" + std::to_string(port());
 }
 
-in6_addr SocketAddress::ipv6() const {
-    if (family() == AF_INET6) return reinterpret_cast<const sockaddr_in6&>(storage_).sin6_addr;
-    in6_addr mapped{};
-    mapped.s6_addr[10] = mapped.s6_addr[11] = 0xff;
-    std::memcpy(&mapped.s6_addr[12], &reinterpret_cast<const sockaddr_in&>(storage_).sin_addr, sizeof(in_addr));
-    return mapped;
+std::span<const std::uint8_t> SocketAddress::ip() const {
+    if (family() == AF_INET)
+        return {reinterpret_cast<const std::uint8_t*>(&reinterpret_cast<const sockaddr_in&>(storage_).sin_addr),
+                sizeof(in_addr)};
+    const in6_addr& address = reinterpret_cast<const sockaddr_in6&>(storage_).sin6_addr;
+    const std::span all(address.s6_addr);
+    return IN6_IS_ADDR_V4MAPPED(&address) ? all.last(sizeof(in_addr)) : all;
+}
+
+bool SocketAddress::isUnspecified() const {
+    return std::ranges::all_of(ip(), [](std::uint8_t byte) { return byte == 0; });
 }
 
 bool operator==(const SocketAddress& a, const SocketAddress& b) {
-    const in6_addr ours = a.ipv6(), theirs = b.ipv6();
-    return a.port() == b.port() && std::memcmp(&ours, &theirs, sizeof ours) == 0;
+    return a.port() == b.port() && std::ranges::equal(a.ip(), b.ip());
 }
 
 bool SocketAddress::isLoopback() const {

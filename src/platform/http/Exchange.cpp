@@ -1,9 +1,9 @@
 #include "platform/http/Exchange.h"
 
+#include "platform/SocketAddress.h"
 #include "platform/http/Gzip.h"
 
 #include <algorithm>
-#include <arpa/inet.h>
 #include <cerrno>
 #include <openssl/ssl.h>
 #include <unistd.h>
@@ -34,21 +34,6 @@ CURLcode adjustTls(CURL*, void* context, void* protocols) {
     SSL_CTX_set_ex_data(ctx, protocolsIndex(), protocols);
     SSL_CTX_set_info_callback(ctx, offerProtocols);
     return CURLE_OK;
-}
-
-std::string addressText(const curl_sockaddr& address) {
-    char text[INET6_ADDRSTRLEN] = "";
-    if (address.family == AF_INET) {
-        auto* ip = reinterpret_cast<const sockaddr_in*>(&address.addr);
-        inet_ntop(AF_INET, &ip->sin_addr, text, sizeof text);
-        return std::string(text) + ":" + std::to_string(ntohs(ip->sin_port));
-    }
-    if (address.family == AF_INET6) {
-        auto* ip = reinterpret_cast<const sockaddr_in6*>(&address.addr);
-        inet_ntop(AF_INET6, &ip->sin6_addr, text, sizeof text);
-        return "[" + std::string(text) + "]:" + std::to_string(ntohs(ip->sin6_port));
-    }
-    return "";
 }
 
 } // namespace
@@ -178,8 +163,8 @@ curl_socket_t Exchange::openSocket(void* self, curlsocktype, curl_sockaddr* addr
         return CURL_SOCKET_BAD;
     }
     if (exchange.options_.control && address->family != AF_UNIX) {
-        auto allowed =
-            exchange.options_.control(address->family == AF_INET6 ? "tcp6" : "tcp4", addressText(*address), descriptor);
+        auto allowed = exchange.options_.control(address->family == AF_INET6 ? "tcp6" : "tcp4",
+                                                 SocketAddress(&address->addr).text(), descriptor);
         if (!allowed) {
             exchange.ownError_ = allowed.error();
             ::close(descriptor);

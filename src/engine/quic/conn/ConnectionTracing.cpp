@@ -13,13 +13,11 @@ namespace {
 std::string textOf(ECN ecn) { return ecn == ECN::Unsupported || ecn == ECN::NotECT ? "" : String(ecn); }
 
 trace::PathEndpointInfo toPathEndpointInfo(const SocketAddress& address) {
-    const in6_addr bytes = address.ipv6();
-    const std::span all(bytes.s6_addr);
     trace::PathEndpointInfo info;
-    if (IN6_IS_ADDR_V4MAPPED(&bytes))
-        std::ranges::copy(all.last(4), info.IPv4.emplace(Endpoint<4>{.port = address.port()}).address.begin());
+    if (address.ip().size() == 4)
+        std::ranges::copy(address.ip(), info.IPv4.emplace(Endpoint<4>{.port = address.port()}).address.begin());
     else
-        std::ranges::copy(all, info.IPv6.emplace(Endpoint<16>{.port = address.port()}).address.begin());
+        std::ranges::copy(address.ip(), info.IPv6.emplace(Endpoint<16>{.port = address.port()}).address.begin());
     return info;
 }
 
@@ -34,9 +32,8 @@ void Connection::recordStarted(const Settings& settings) const {
     const SocketAddress& local = *settings.localAddr;
     const trace::PathEndpointInfo remote = toPathEndpointInfo(*settings.remoteAddr);
     // A socket for any address shows none of its own: give the one of the remote address's kind.
-    const bool isUnspecified = local.host() == "0.0.0.0" || local.host() == "::";
     const SocketAddress shown =
-        isUnspecified ? *SocketAddress::from(remote.IPv4 ? "0.0.0.0" : "::", local.port()) : local;
+        local.isUnspecified() ? *SocketAddress::from(remote.IPv4 ? "0.0.0.0" : "::", local.port()) : local;
     record(trace::StartedConnection{toPathEndpointInfo(shown), remote});
 }
 

@@ -34,13 +34,8 @@ void appendDER(Bytes& der, std::int64_t number) {
 } // namespace
 
 Result<Bytes> TokenGenerator::NewToken(const platform::SocketAddress& remote, Duration rtt) const {
-    const auto* v4 = reinterpret_cast<const sockaddr_in*>(remote.data());
-    const auto* v6 = reinterpret_cast<const sockaddr_in6*>(remote.data());
     Bytes address{0};
-    if (remote.family() == AF_INET)
-        append(address, {reinterpret_cast<const std::uint8_t*>(&v4->sin_addr), sizeof v4->sin_addr});
-    else
-        append(address, {reinterpret_cast<const std::uint8_t*>(&v6->sin6_addr), sizeof v6->sin6_addr});
+    append(address, remote.ip());
     return newToken(address, rtt);
 }
 

@@ -3,7 +3,7 @@
 #include "platform/Background.h"
 #include "platform/Dial.h"
 
-#include <netdb.h>
+#include <algorithm>
 #include <sys/socket.h>
 
 namespace engine::http3 {
@@ -12,18 +12,11 @@ namespace {
 
 using platform::SocketAddress;
 
-Result<SocketAddress> lookUp(const std::string& host, const std::string& port, bool wantsIPv6) {
-    const addrinfo hints{.ai_family = AF_UNSPEC, .ai_socktype = SOCK_DGRAM};
-    addrinfo* found = nullptr;
-    if (int result = ::getaddrinfo(host.c_str(), port.c_str(), &hints, &found); result != 0)
-        return fail("lookup " + host + ": " + ::gai_strerror(result));
-    const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> owner(found, ::freeaddrinfo);
-    const addrinfo* chosen = found;
-    while (chosen && (chosen->ai_family == AF_INET6) != wantsIPv6) chosen = chosen->ai_next;
-    if (!chosen) chosen = found;
-    sockaddr_storage address{};
-    std::memcpy(&address, chosen->ai_addr, chosen->ai_addrlen);
-    return SocketAddress(address);
+Result<SocketAddress> lookUp(const std::string& host, const std::string& port, int preferredFamily) {
+    auto found = platform::lookUp(host, port);
+    if (!found) return fail("lookup " + host, found.error());
+    const auto preferred = std::ranges::find(*found, preferredFamily, &SocketAddress::family);
+    return preferred == found->end() ? found->front() : *preferred;
 }
 
 /// For both families or, where the system has no IPv6, for IPv4.
@@ -42,8 +35,8 @@ Result<platform::Descriptor> anySocket() {
 Result<SocketAddress> resolveUDPAddr(const platform::Context& context, const std::string& address) {
     const platform::http::Url url{.host = address};
     if (url.port().empty()) return fail("address " + address + ": missing port in address");
-    return platform::waitFor(context, "resolve",
-                             [=] { return lookUp(url.hostname(), url.port(), address.find('[') != address.npos); });
+    const int family = address.find('[') == address.npos ? AF_INET : AF_INET6;
+    return platform::waitFor(context, "resolve", [=] { return lookUp(url.hostname(), url.port(), family); });
 }
 
 Result<std::unique_ptr<SharedSocketDialer>> SharedSocketDialer::create() {

@@ -87,10 +87,8 @@ int trafficClassOf(ECN ecn) {
 
 SocketAddress addressOf(const in_addr& ip) { return SocketAddress(sockaddr_in{.sin_family = AF_INET, .sin_addr = ip}); }
 SocketAddress addressOf(const in6_addr& ip) {
-    sockaddr_storage storage{};
     const sockaddr_in6 address{.sin6_family = AF_INET6, .sin6_addr = ip};
-    std::memcpy(&storage, &address, sizeof address);
-    return SocketAddress(storage);
+    return SocketAddress(reinterpret_cast<const sockaddr*>(&address));
 }
 
 /// The value of a control message; nothing when it has another size.
@@ -137,10 +135,8 @@ private:
     std::size_t size_ = 0;
 };
 
-bool isIPv4(const SocketAddress& address) {
-    const in6_addr ip = address.ipv6();
-    return IN6_IS_ADDR_V4MAPPED(&ip);
-}
+/// By whatever kind of socket.
+bool isIPv4(const SocketAddress& address) { return address.ip().size() == sizeof(in_addr); }
 
 } // namespace
 
@@ -179,8 +175,7 @@ Result<> RawConn::enableControlData(const Logger& logger) {
     logger.Debugf("Activating reading of ECN bits for {}.", marks.text());
     capabilities_.ECN = !isTrueInEnvironment("VEXNORA_DISABLE_ECN");
 
-    const SocketAddress local = LocalAddr();
-    if (local.host() != "0.0.0.0" && local.host() != "::") return {}; // it can only be that one
+    if (!LocalAddr().isUnspecified()) return {}; // it can only be that one
     const Families info = enableBoth(IP_PKTINFO, IPV6_RECVPKTINFO);
     if (!info) return fail("activating packet info failed for both IPv4 and IPv6");
     logger.Debugf("Activating reading of packet info{} for {}.", info.IPv4 && info.IPv6 ? "" : " bits", info.text());
@@ -191,7 +186,7 @@ SocketAddress RawConn::LocalAddr() const {
     sockaddr_storage address{.ss_family = static_cast<sa_family_t>(family_)};
     socklen_t length = sizeof address;
     ::getsockname(descriptor(), reinterpret_cast<sockaddr*>(&address), &length);
-    return SocketAddress(address);
+    return SocketAddress(reinterpret_cast<const sockaddr*>(&address));
 }
 
 Result<std::optional<receivedPacket>> RawConn::ReadPacket() const {
@@ -215,7 +210,7 @@ Result<std::optional<receivedPacket>> RawConn::ReadPacket() const {
         }
         if (size == 0 || (message.msg_flags & MSG_TRUNC)) continue;
         receivedPacket packet{.data = Bytes(buffer.begin(), buffer.begin() + size),
-                              .remoteAddr = SocketAddress(sender)};
+                              .remoteAddr = SocketAddress(reinterpret_cast<const sockaddr*>(&sender))};
         for (cmsghdr* header = CMSG_FIRSTHDR(&message); header; header = CMSG_NXTHDR(&message, header))
             readControlMessage(*header, packet);
         return packet;
@@ -232,12 +227,12 @@ Result<bool> RawConn::WritePacket(ByteView data, const SocketAddress& remote, EC
     ControlData control;
     if (from.addr && isIPv4(*from.addr)) {
         in_pktinfo info{.ipi_ifindex = static_cast<int>(from.ifIndex)};
-        const in6_addr mapped = from.addr->ipv6();
-        std::memcpy(&info.ipi_spec_dst, &mapped.s6_addr[12], sizeof info.ipi_spec_dst);
+        std::memcpy(&info.ipi_spec_dst, from.addr->ip().data(), sizeof info.ipi_spec_dst);
         control.append(IPPROTO_IP, IP_PKTINFO, info);
     } else if (from.addr) {
-        control.append(IPPROTO_IPV6, IPV6_PKTINFO,
-                       in6_pktinfo{.ipi6_addr = from.addr->ipv6(), .ipi6_ifindex = from.ifIndex});
+        in6_pktinfo info{.ipi6_ifindex = from.ifIndex};
+        std::memcpy(&info.ipi6_addr, from.addr->ip().data(), sizeof info.ipi6_addr);
+        control.append(IPPROTO_IPV6, IPV6_PKTINFO, info);
     }
     if (const int trafficClass = trafficClassOf(ecn)) {
         if (isIPv4(remote))

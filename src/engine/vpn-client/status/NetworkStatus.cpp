@@ -16,7 +16,6 @@ namespace engine::status {
 using namespace std::chrono_literals;
 using event::Code;
 using platform::Context;
-using platform::Descriptor;
 using platform::DialOptions;
 using platform::fail;
 using platform::Result;
@@ -62,11 +61,10 @@ Result<> dialQuic(const std::string& target, const std::string& serverName, cons
                   const Context& context) {
     auto address = platform::resolve(target, context);
     if (!address) return fail(address.error());
-    Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    if (!socket) return fail(platform::lastPosixError("listen udp"));
-    if (hook) hook(socket.get());
+    auto socket = platform::listenUdp(throughHook(hook));
+    if (!socket) return fail("listen udp", socket.error());
     auto connection =
-        quic::Dial(context, std::move(socket), *address, {.serverName = serverName, .applicationProtocols = {"h3"}});
+        quic::Dial(context, std::move(*socket), *address, {.serverName = serverName, .applicationProtocols = {"h3"}});
     if (!connection) return fail("quic dial", connection.error());
     return {};
 }
