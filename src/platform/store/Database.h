@@ -4,11 +4,13 @@
 
 #include "platform/Bytes.h"
 #include "platform/Error.h"
+#include "platform/SecretBytes.h"
 
 #include <filesystem>
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <unordered_map>
 #include <variant>
 
 struct sqlite3;
@@ -32,15 +34,25 @@ private:
     sqlite3_stmt* statement_;
 };
 
+class SealedFiles;
+
 /// Safe from any thread; statements run one at a time.
 class Database {
 public:
     /// Creates the file, readable by its user only, and its folder. `schema` must do nothing on a file that has
-    /// it already.
-    static Result<std::shared_ptr<Database>> open(const std::filesystem::path& file, const std::string& schema);
+    /// it already; it may be empty.
+    ///
+    /// With a key, of 64 bytes, nothing on the disk can be read without it. Another key than the file's is refused with
+    /// SQLite's code for "not a database", 26, and the file stays as it is.
+    static Result<std::shared_ptr<Database>> open(const std::filesystem::path& file, const std::string& schema,
+                                                  const SecretBytes& key = {});
     ~Database();
     Database(const Database&) = delete;
     Database& operator=(const Database&) = delete;
+
+    class Statement;
+    /// For callers that bind values and take rows themselves. Other threads wait until the statement is released.
+    Result<Statement> prepare(const std::string& sql);
 
     /// Runs one statement; `each` gets the rows of its result. Returns how many rows it changed.
     Result<int> run(const std::string& sql, const std::vector<Value>& values = {},
@@ -51,12 +63,51 @@ public:
     Result<> transaction(const std::function<Result<>()>& body);
 
 private:
-    explicit Database(sqlite3* connection) : connection_(connection) {}
+    struct Finalizer {
+        void operator()(sqlite3_stmt*) const;
+    };
+    using Statements = std::unordered_multimap<std::string, std::unique_ptr<sqlite3_stmt, Finalizer>>;
+
+    Database();
     Error lastError() const;
 
     std::recursive_mutex mutex_;
-    sqlite3* connection_;
+    std::unique_ptr<SealedFiles> sealedFiles_;
+    sqlite3* connection_ = nullptr;
+    Statements idle_; // prepared statements, by their text, for the next time
     bool inTransaction_ = false;
+};
+
+class Database::Statement {
+public:
+    Statement(Statement&&) = default;
+    ~Statement();
+
+    /// Places count from 1. A text must outlive the statement; temporary ones and bytes are copied.
+    void bind(int place, std::nullptr_t);
+    void bind(int place, std::int64_t);
+    void bind(int place, double);
+    void bind(int place, std::string_view);
+    void bind(int place, std::string&& temporary);
+    void bind(int place, const Bytes&);
+
+    /// Runs the statement up to the next row of its result; false when there is none. Failures to bind come out here.
+    Result<bool> next();
+    Row row() const { return Row(statement_.mapped().get()); }
+    /// How many rows the statement has changed.
+    int changes() const;
+
+private:
+    friend Database;
+    Statement(Database& database, std::unique_lock<std::recursive_mutex> lock, Statements::node_type statement)
+        : database_(&database), lock_(std::move(lock)), statement_(std::move(statement)) {}
+
+    void bindText(int place, std::string_view, void (*owner)(void*));
+
+    Database* database_;
+    std::unique_lock<std::recursive_mutex> lock_;
+    Statements::node_type statement_;
+    int status_ = 0;
 };
 
 } // namespace platform::store

@@ -3,16 +3,16 @@
 #include "platform/Bundle.h"
 #include "platform/Descriptor.h"
 #include "platform/Random.h"
+#include "platform/store/Sealer.h"
 
 #include <fcntl.h>
-#include <openssl/evp.h>
 #include <unistd.h>
 
 namespace platform::store {
 
 namespace {
 
-constexpr std::size_t keySize = 32, nonceSize = 12, tagSize = 16, referenceSize = 16;
+constexpr std::size_t keySize = Sealer::keySize, referenceSize = 16;
 
 const char* const schema = "CREATE TABLE IF NOT EXISTS items ("
                            "id INTEGER PRIMARY KEY AUTOINCREMENT, reference BLOB UNIQUE NOT NULL, "
@@ -47,24 +47,6 @@ Result<Bytes> obtainKey(const std::filesystem::path& file) {
     if (Descriptor folder(::open(file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); folder)
         ::fsync(folder.get());
     return readKey(file);
-}
-
-struct CipherFree {
-    void operator()(EVP_CIPHER_CTX* context) const { EVP_CIPHER_CTX_free(context); }
-};
-
-/// AES-256-GCM, either way. `tag` is written when sealing and checked when opening.
-bool crypt(bool sealing, const Bytes& key, const std::uint8_t* nonce, const Bytes& label, ByteView in,
-           std::uint8_t* out, std::uint8_t* tag) {
-    std::unique_ptr<EVP_CIPHER_CTX, CipherFree> context(EVP_CIPHER_CTX_new());
-    EVP_CIPHER_CTX* c = context.get();
-    int length = 0;
-    return c && EVP_CipherInit_ex(c, EVP_aes_256_gcm(), nullptr, key.data(), nonce, sealing) == 1 &&
-           EVP_CipherUpdate(c, nullptr, &length, label.data(), static_cast<int>(label.size())) == 1 &&
-           EVP_CipherUpdate(c, out, &length, in.data(), static_cast<int>(in.size())) == 1 &&
-           (sealing || EVP_CIPHER_CTX_ctrl(c, EVP_CTRL_AEAD_SET_TAG, tagSize, tag) == 1) &&
-           EVP_CipherFinal_ex(c, out + length, &length) == 1 &&
-           (!sealing || EVP_CIPHER_CTX_ctrl(c, EVP_CTRL_AEAD_GET_TAG, tagSize, tag) == 1);
 }
 
 /// " WHERE …" for a query, its values appended to `values`.
@@ -125,21 +107,14 @@ std::shared_ptr<Keychain> Keychain::standard() {
 }
 
 Result<Bytes> Keychain::seal(const Bytes& value, const Bytes& reference) const {
-    Bytes sealed(nonceSize + value.size() + tagSize);
-    if (auto filled = fillRandom({sealed.data(), nonceSize}); !filled) return fail(failure(filled.error()));
-    if (!crypt(true, key_, sealed.data(), reference, value, sealed.data() + nonceSize,
-               sealed.data() + nonceSize + value.size()))
-        return fail(keychainError(keychainFailure));
+    Bytes sealed(value.size() + Sealer::overhead);
+    if (!Sealer(key_).seal(value, reference, sealed.data())) return fail(keychainError(keychainFailure));
     return sealed;
 }
 
 Result<Bytes> Keychain::unseal(const Bytes& sealed, const Bytes& reference) const {
-    if (sealed.size() < nonceSize + tagSize) return fail(keychainError(keychainAuthenticationFailed));
-    Bytes value(sealed.size() - nonceSize - tagSize);
-    Bytes tag(sealed.end() - tagSize, sealed.end());
-    if (!crypt(false, key_, sealed.data(), reference, {sealed.data() + nonceSize, value.size()}, value.data(),
-               tag.data()))
-        return fail(keychainError(keychainAuthenticationFailed));
+    Bytes value(std::max(sealed.size(), Sealer::overhead) - Sealer::overhead);
+    if (!Sealer(key_).open(sealed, reference, value.data())) return fail(keychainError(keychainAuthenticationFailed));
     return value;
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 // What makes a record a class of the object database (platform/store/ObjectStore.h). A record with a field list
-// (coding/Record.h) names its primary key:
+// (coding/Record.h) names its primary key, a text or an identifier:
 //
 //     struct Country {
 //         std::string code;
@@ -11,13 +11,17 @@
 //     };
 //
 // Its objects have a table of their own, named after the record, with a column for each field; others refer to them
-// by a Link. A record without a primary key is part of whatever record holds it, and goes with it.
+// by a Link. A record without a primary key is part of the object that holds it, and goes with it.
 //
-// A class may add `static constexpr std::string_view storedKept[] = {"name"};` for the properties that only the
-// program itself sets: refreshing a stored object keeps theirs.
+// A class may add
+//     static constexpr std::string_view storedKept[] = {"name"};
+// for the properties that the program itself looks after: refreshing a stored object leaves them alone; and
+//     static constexpr std::string_view storedSealed[] = {"name"};
+// for texts that nobody may read in the file, whether or not the file is encrypted.
+
+#include "platform/Uuid.h"
 
 #include <memory>
-#include <string_view>
 
 #define STORED_CLASS(Type, key)                                                                                        \
     static constexpr std::string_view storedClass = #Type;                                                             \
@@ -25,6 +29,9 @@
     static const auto& storedKeyOf(const Type& object) { return object.key; }
 
 namespace platform::store {
+
+inline std::string keyText(const std::string& key) { return key; }
+inline std::string keyText(const Uuid& key) { return key.text(); }
 
 /// A reference to another stored object, or to none. Holds that object: a new one, to be stored with the one that
 /// refers to it, or a stored one as it was when it was read. Copies share it, and nobody changes it.
@@ -36,17 +43,25 @@ public:
     Link(std::shared_ptr<T> object) : object_(std::move(object)) {}
 
     explicit operator bool() const { return object_ != nullptr; }
-    const T& operator*() const { return *object_; }
-    const T* operator->() const { return object_.get(); }
+    /// A new object when there is none.
+    const T& operator*() const {
+        static const T none;
+        return object_ ? *object_ : none;
+    }
+    const T* operator->() const { return &**this; }
 
     /// Whether both lead to the same object, whatever its other properties are.
-    friend bool operator==(const Link& a, const Link& b) {
-        if (!a || !b) return !a && !b;
-        return T::storedKeyOf(*a) == T::storedKeyOf(*b);
-    }
+    friend bool operator==(const Link& a, const Link& b) { return a.key() == b.key(); }
 
 private:
+    friend class ObjectStore;
+    std::optional<std::string> key() const {
+        if (storedKey_ || !object_) return storedKey_;
+        return keyText(T::storedKeyOf(*object_));
+    }
+
     std::shared_ptr<const T> object_;
+    std::optional<std::string> storedKey_; // when it was read from a database
 };
 
 } // namespace platform::store

@@ -1,0 +1,365 @@
+#pragma once
+// How the object database goes through a record's field list. Part of ObjectStore.h.
+
+#include "platform/store/ObjectStore.h"
+
+#include <algorithm>
+
+namespace platform::store {
+
+namespace fields {
+
+template <class T, template <class...> class Template>
+inline constexpr bool is = false;
+template <class... Arguments, template <class...> class Template>
+inline constexpr bool is<Template<Arguments...>, Template> = true;
+
+template <class T>
+concept Record = requires { T::codingFields([](std::string_view, auto) {}); };
+
+/// Calls `each` with the name of every field of a record and the field itself.
+template <class T, class F>
+void visit(T& record, const F& each) {
+    std::remove_const_t<T>::codingFields([&](std::string_view name, auto member) { each(name, record.*member); });
+}
+
+template <class T, class Field>
+concept MayBeSealed = std::is_same_v<Field, std::string> && requires { T::storedSealed; };
+template <class T>
+bool isSealed(std::string_view property) {
+    return std::ranges::find(T::storedSealed, property) != std::end(T::storedSealed);
+}
+
+/// What a sealed property belongs to; it can't be read anywhere else.
+template <class T>
+std::string owner(const T& object, std::string_view property) {
+    return std::string(T::storedClass) + "." + std::string(property) + "." + keyText(T::storedKeyOf(object));
+}
+
+} // namespace fields
+
+template <class T>
+const ObjectClass& objectClass() {
+    static const ObjectClass found = [] {
+        std::vector<std::string_view> properties, kept;
+        T::codingFields([&](std::string_view name, auto) { properties.push_back(name); });
+        if constexpr (requires { T::storedKept; }) kept.assign(std::begin(T::storedKept), std::end(T::storedKept));
+        return ObjectClass(T::storedClass, T::storedKey, fields::is<ObjectStore::Key<T>, std::optional>,
+                           std::move(properties), kept);
+    }();
+    return found;
+}
+
+// MARK: columns
+
+template <class F>
+void ObjectStore::bind(Database::Statement& statement, int place, const F& value) {
+    if constexpr (fields::is<F, std::optional>) {
+        value ? bind(statement, place, *value) : statement.bind(place, nullptr);
+    } else if constexpr (std::is_same_v<F, std::string>) {
+        statement.bind(place, std::string_view(value));
+    } else if constexpr (std::is_integral_v<F>) {
+        statement.bind(place, static_cast<std::int64_t>(value));
+    } else if constexpr (std::is_same_v<F, double>) {
+        statement.bind(place, value);
+    } else if constexpr (std::is_same_v<F, Date>) {
+        statement.bind(place, value.secondsSince1970);
+    } else if constexpr (std::is_same_v<F, Uuid>) {
+        statement.bind(place, value.text());
+    } else if constexpr (fields::is<F, Link>) {
+        auto key = value.key();
+        key ? statement.bind(place, std::move(*key)) : statement.bind(place, nullptr);
+    } else {
+        if constexpr (requires { value.empty(); }) {
+            if (value.empty()) return statement.bind(place, nullptr);
+        }
+        statement.bind(place, encodeProperty(pack(value)));
+    }
+}
+
+template <class F>
+void ObjectStore::read(const Row& row, int column, F& value, Reading& reading) {
+    if (row.isNull(column)) return;
+    if constexpr (fields::is<F, std::optional>) {
+        read(row, column, value.emplace(), reading);
+    } else if constexpr (std::is_same_v<F, std::string>) {
+        value = row.text(column);
+    } else if constexpr (std::is_integral_v<F>) {
+        value = static_cast<F>(row.integer(column));
+    } else if constexpr (std::is_same_v<F, double>) {
+        value = row.real(column);
+    } else if constexpr (std::is_same_v<F, Date>) {
+        value.secondsSince1970 = row.real(column);
+    } else if constexpr (std::is_same_v<F, Uuid> || fields::is<F, Link>) {
+        unpack(row.text(column), value, reading);
+    } else if (auto property = decodeProperty(row.bytes(column))) {
+        unpack(*property, value, reading);
+    } else {
+        reading.error = Error("a stored list or map is damaged");
+    }
+}
+
+template <class F>
+Property ObjectStore::pack(const F& value) {
+    if constexpr (std::is_same_v<F, Uuid>) {
+        return value.text();
+    } else if constexpr (fields::is<F, Link>) {
+        return value.key().value_or("");
+    } else if constexpr (fields::is<F, std::vector>) {
+        PropertyList list;
+        for (const auto& element : value) list.push_back(pack(element));
+        return list;
+    } else if constexpr (fields::is<F, std::map>) {
+        PropertyMap map;
+        for (const auto& [key, element] : value) map.emplace(key, pack(element));
+        return map;
+    } else if constexpr (fields::Record<F>) {
+        PropertyMap map;
+        fields::visit(value, [&]<class Field>(std::string_view name, const Field& field) {
+            if constexpr (fields::is<Field, std::optional>) {
+                if (field) map.emplace(name, pack(*field));
+            } else {
+                map.emplace(name, pack(field));
+            }
+        });
+        return map;
+    } else {
+        return value;
+    }
+}
+
+template <class F>
+void ObjectStore::unpack(const Property& property, F& value, Reading& reading) {
+    if constexpr (fields::is<F, std::optional>) {
+        unpack(property, value.emplace(), reading);
+    } else if constexpr (std::is_same_v<F, Uuid>) {
+        if (auto* text = property.as<std::string>()) value = Uuid::parse(*text).value_or(Uuid{});
+    } else if constexpr (fields::is<F, Link>) {
+        if (auto* key = property.as<std::string>()) follow(*key, value, reading);
+    } else if constexpr (fields::is<F, std::vector>) {
+        if (auto* list = property.as<PropertyList>())
+            for (const Property& element : *list) unpack(element, value.emplace_back(), reading);
+        // Objects that are gone are no longer in the list.
+        if constexpr (fields::is<typename F::value_type, Link>)
+            std::erase_if(value, [](const auto& link) { return !link.key(); });
+    } else if constexpr (fields::is<F, std::map>) {
+        if (auto* map = property.as<PropertyMap>())
+            for (const auto& [key, element] : *map) unpack(element, value[key], reading);
+    } else if constexpr (fields::Record<F>) {
+        if (auto* map = property.as<PropertyMap>())
+            fields::visit(value, [&](std::string_view name, auto& field) {
+                if (auto found = map->find(std::string(name)); found != map->end())
+                    unpack(found->second, field, reading);
+            });
+    } else if constexpr (std::is_arithmetic_v<F>) {
+        value = property.number<F>().value_or(value);
+    } else if (auto* same = property.as<F>()) {
+        value = *same;
+    }
+}
+
+// MARK: objects
+
+template <class T>
+T ObjectStore::read(const Row& row, Reading& reading) {
+    T object;
+    int column = 0;
+    fields::visit(object, [&]<class F>(std::string_view name, F& field) {
+        const int place = column++;
+        if constexpr (fields::MayBeSealed<T, F>) {
+            if (fields::isSealed<T>(name) && !row.isNull(place)) {
+                field = reading.store.unseal(row.bytes(place), fields::owner(object, name), reading);
+                return;
+            }
+        }
+        read(row, place, field, reading);
+    });
+    return object;
+}
+
+template <class T>
+void ObjectStore::follow(const std::string& key, Link<T>& link, Reading& reading) {
+    constexpr int farthest = 8; // so that a circle ends
+    if (reading.depth < farthest) {
+        auto statement = reading.store.database_->prepare(objectClass<T>().selectOne);
+        if (statement) statement->bind(1, std::string_view(key));
+        auto found = statement ? statement->next() : fail(statement.error());
+        if (!found) reading.error = found.error();
+        if (!found || !*found) return;
+        ++reading.depth;
+        link.object_ = std::make_shared<const T>(read<T>(statement->row(), reading));
+        --reading.depth;
+    }
+    link.storedKey_ = key;
+}
+
+template <class T>
+Result<std::vector<T>> ObjectStore::load(const std::string& sql, std::vector<std::int64_t>* rows) {
+    auto statement = database_->prepare(sql);
+    if (!statement) return fail(statement.error());
+    std::vector<T> objects;
+    Reading reading{*this};
+    for (;;) {
+        auto more = statement->next();
+        if (!more) return fail(more.error());
+        if (!*more) return objects;
+        objects.push_back(read<T>(statement->row(), reading));
+        if (reading.error) return fail(*reading.error);
+        if (rows) rows->push_back(statement->row().integer(static_cast<int>(objectClass<T>().properties.size())));
+    }
+}
+
+template <class T>
+Result<std::vector<T>> ObjectStore::all() {
+    return load<T>(objectClass<T>().selectAll + " ORDER BY rowid");
+}
+
+template <class T, class F>
+Result<std::vector<T>> ObjectStore::all(F T::* sortedBy) {
+    std::string_view property;
+    T::codingFields([&]<class Field>(std::string_view name, Field T::* member) {
+        if constexpr (std::is_same_v<Field, F>)
+            if (member == sortedBy) property = name;
+    });
+    return load<T>(objectClass<T>().selectAll + " ORDER BY \"" + std::string(property) + "\", rowid");
+}
+
+template <class T>
+Result<std::optional<T>> ObjectStore::find(const Key<T>& key) {
+    auto statement = database_->prepare(objectClass<T>().selectOne);
+    if (!statement) return fail(statement.error());
+    bind(*statement, 1, key);
+    auto found = statement->next();
+    if (!found) return fail(found.error());
+    if (!*found) return std::optional<T>();
+    Reading reading{*this};
+    T object = read<T>(statement->row(), reading);
+    if (reading.error) return fail(*reading.error);
+    return std::optional<T>(std::move(object));
+}
+
+template <class T>
+Result<> ObjectStore::save(const T& object, Existing existing) {
+    return transaction([&] {
+        std::vector<const void*> above;
+        return put(object, existing, above);
+    });
+}
+
+template <class T>
+Result<> ObjectStore::put(const T& object, Existing existing, std::vector<const void*>& above) {
+    {
+        auto statement = database_->prepare(objectClass<T>().save[static_cast<int>(existing)]);
+        if (!statement) return fail(statement.error());
+        int place = 0;
+        fields::visit(object, [&]<class F>(std::string_view name, const F& field) {
+            ++place;
+            if constexpr (fields::MayBeSealed<T, F>) {
+                if (fields::isSealed<T>(name)) return statement->bind(place, seal(field, fields::owner(object, name)));
+            }
+            bind(*statement, place, field);
+        });
+        if (auto done = statement->next(); !done) return fail(done.error());
+        if (existing == Existing::kept && statement->changes() == 0) return {};
+    }
+    above.push_back(&object);
+    Result<> done;
+    fields::visit(object, [&](std::string_view, const auto& field) {
+        if (done) done = putLinked(field, above);
+    });
+    above.pop_back();
+    return done;
+}
+
+template <class F>
+Result<> ObjectStore::putLinked(const F& field, std::vector<const void*>& above) {
+    Result<> done;
+    if constexpr (fields::is<F, Link>) {
+        if (!field || std::ranges::find(above, &*field) != above.end()) return {};
+        // What came out of a database is only added where it is missing: it may be older than what is stored.
+        return put(*field, field.storedKey_ ? Existing::kept : Existing::refreshed, above);
+    } else if constexpr (fields::is<F, std::optional>) {
+        if (field) return putLinked(*field, above);
+    } else if constexpr (fields::is<F, std::vector>) {
+        for (const auto& element : field)
+            if (done) done = putLinked(element, above);
+    } else if constexpr (fields::Record<F>) {
+        fields::visit(field, [&](std::string_view, const auto& inner) {
+            if (done) done = putLinked(inner, above);
+        });
+    }
+    return done;
+}
+
+template <class T>
+Result<> ObjectStore::remove(const Key<T>& key) {
+    return transaction([&]() -> Result<> {
+        auto statement = database_->prepare(objectClass<T>().removeOne);
+        if (!statement) return fail(statement.error());
+        bind(*statement, 1, key);
+        if (auto done = statement->next(); !done) return fail(done.error());
+        return {};
+    });
+}
+
+template <class T>
+Result<> ObjectStore::removeAll() {
+    return transaction([&]() -> Result<> {
+        auto done = database_->run(objectClass<T>().removeAll);
+        if (!done) return fail(done.error());
+        return {};
+    });
+}
+
+// MARK: changes
+
+template <class T>
+struct ObjectStore::Observation {
+    std::shared_ptr<ObjectStore> store;
+    std::function<void(const Result<ObjectChange<T>>&)> report;
+    std::vector<std::int64_t> rows; // of the objects, ascending
+    std::vector<T> objects;
+    bool isFirst = true;
+    std::shared_ptr<void> heard; // first to go
+
+    void look() {
+        std::vector<std::int64_t> newRows;
+        auto found = store->load<T>(objectClass<T>().selectAll + " ORDER BY rowid", &newRows);
+        if (!found) return report(fail(found.error()));
+        ObjectChange<T> change{std::move(*found)};
+        std::size_t before = 0, now = 0;
+        while (!isFirst && (before < rows.size() || now < newRows.size())) {
+            const bool hasOld = before < rows.size() && (now == newRows.size() || rows[before] <= newRows[now]);
+            const bool hasNew = now < newRows.size() && (before == rows.size() || newRows[now] <= rows[before]);
+            if (hasOld && hasNew && T::storedKeyOf(objects[before]) == T::storedKeyOf(change.objects[now])) {
+                if (objects[before] != change.objects[now]) change.modified.push_back(now);
+            } else {
+                if (hasOld) change.deleted.push_back(before);
+                if (hasNew) change.inserted.push_back(now);
+            }
+            before += hasOld;
+            now += hasNew;
+        }
+        const bool isNews = isFirst || !change.deleted.empty() || !change.inserted.empty() || !change.modified.empty();
+        isFirst = false;
+        rows = std::move(newRows);
+        objects = change.objects;
+        if (isNews) report(std::move(change));
+    }
+};
+
+template <class T>
+std::shared_ptr<void> ObjectStore::observe(Queue& queue, std::function<void(const Result<ObjectChange<T>>&)> report) {
+    auto observation = std::make_shared<Observation<T>>(shared_from_this(), std::move(report));
+    auto look = [&queue, weak = std::weak_ptr(observation)] {
+        queue.async([weak] {
+            if (auto observation = weak.lock()) observation->look();
+        });
+    };
+    observation->heard = observeShared(changeName_, look);
+    if (!observation->heard) return nullptr;
+    look();
+    return observation;
+}
+
+} // namespace platform::store
