@@ -5,6 +5,8 @@
 // value, with a DecodingError inside the Error; unknown keys are ignored. A Boolean is no number, and an
 // integer must be whole and fit its type. Writing leaves out absent optional values.
 //
+// A value without a JSON form is written as `notEncodable()`, and so is every record, list or map that holds one.
+//
 // Dates are seconds since 2001-01-01 UTC, bytes padded Base64, UUIDs upper-case text.
 
 #include "coding/Enum.h"
@@ -54,6 +56,8 @@ template <class T>
 Result<T> decode(const Json& json, const Path& path = {}) {
     return Codec<T>::decode(json, path);
 }
+
+inline Json notEncodable() { return Json::value_t::discarded; }
 
 /// "expected an object, found null"
 Error wrongKind(const Path& path, std::string_view expected, const Json& found);
@@ -156,7 +160,10 @@ template <class T>
 struct Codec<std::vector<T>> {
     static Json encode(const std::vector<T>& values) {
         Json array = Json::array();
-        for (const T& value : values) array.push_back(coding::encode<T>(value));
+        for (const T& value : values) {
+            array.push_back(coding::encode<T>(value));
+            if (array.back().is_discarded()) return notEncodable();
+        }
         return array;
     }
     static Result<std::vector<T>> decode(const Json& json, const Path& path) {
@@ -175,7 +182,8 @@ template <class T>
 struct Codec<std::map<std::string, T>> {
     static Json encode(const std::map<std::string, T>& values) {
         Json object = Json::object();
-        for (const auto& [key, value] : values) object[key] = coding::encode<T>(value);
+        for (const auto& [key, value] : values)
+            if ((object[key] = coding::encode<T>(value)).is_discarded()) return notEncodable();
         return object;
     }
     static Result<std::map<std::string, T>> decode(const Json& json, const Path& path) {
@@ -242,13 +250,16 @@ template <Record T>
 struct Codec<T> {
     static Json encode(const T& record) {
         Json object = Json::object();
+        bool isWhole = true;
         T::codingFields([&]<class F>(std::string_view key, F T::* member) {
             if constexpr (isOptional<F>) {
                 if (!(record.*member)) return;
             }
-            object.push_back({std::string(key), coding::encode<F>(record.*member)});
+            Json value = coding::encode<F>(record.*member);
+            isWhole = isWhole && !value.is_discarded();
+            object.push_back({std::string(key), std::move(value)});
         });
-        return object;
+        return isWhole ? std::move(object) : notEncodable();
     }
 
     static Result<T> decode(const Json& given, const Path& path) {

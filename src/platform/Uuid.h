@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -23,3 +24,10 @@ struct Uuid {
 };
 
 } // namespace platform
+
+template <>
+struct std::hash<platform::Uuid> {
+    std::size_t operator()(const platform::Uuid& uuid) const noexcept {
+        return std::hash<std::string_view>()({reinterpret_cast<const char*>(uuid.bytes.data()), uuid.bytes.size()});
+    }
+};

@@ -7,6 +7,12 @@
 #include "KRModels/connection/PauseVpnSettings.h"
 #include "KRModels/connection/TunnelTransferredData.h"
 #include "KRModels/connection/VpnSessionInfo.h"
+#include "KRModels/locations/ClusterListSortOption.h"
+#include "KRModels/locations/ClusterSelection.h"
+#include "KRModels/locations/KRCluster.h"
+#include "KRModels/locations/LocationSelectionConfig.h"
+#include "KRModels/locations/PreferredLocation.h"
+#include "KRModels/locations/WidgetCluster.h"
 #include "coding/Json.h"
 
 #include <gtest/gtest.h>
@@ -58,6 +64,22 @@ const struct {
     {again<IPChangeEvent>, R"({"id":"1","hostName":"a.example","changedFrom":"","date":-1.5})", {}},
     {again<PauseVpnSettings>, R"({"pauseTimeInSeconds":18446744073709551615})", {}},
     {again<KRABTest>, R"({"test":"test_12","variant":"b","analytics":false})", {"analytics"}},
+    {again<ClusterListSortOption>, R"({"field":"byLoad","direction":"descending"})", {}},
+    {again<ClusterSelection::Storable>, R"({"country":"de"})", {}},
+    {again<ClusterSelection::Storable>, R"({"cluster":"0F3C5A6E-0000-4000-8000-00000000000A"})", {}},
+    {again<ClusterSelection::Storable>, R"({"optimal":"neigbourCountry"})", {}},
+    {again<ClusterSelection::Storable>, R"({"region":""})", {}},
+    {again<KRCluster::UnrestrictedDetails>,
+     R"({"id":"0F3C5A6E-0000-4000-8000-00000000000A","entryIPValue":"U2FsdA=="})",
+     {}},
+    {again<LocationSelectionConfig>, R"({"id":"EU","type":{"region":true}})", {}},
+    {again<PreferredLocation>, R"({"id":"EU","hostname":"a.example","type":{"header":14}})", {}},
+    {again<WidgetCluster>,
+     R"({"id":"0F3C5A6E-0000-4000-8000-00000000000A","countryCode":"DE","countryName":"Germany","city":"Berlin",)"
+     R"("localizedName":"Germany - Berlin","countryHasSingleLocation":false,"type":"double","exitWidgetCluster":)"
+     R"({"id":"0F3C5A6E-0000-4000-8000-00000000000B","countryCode":"CH","countryName":"Switzerland","city":"Bern",)"
+     R"("localizedName":"Switzerland","countryHasSingleLocation":true,"type":"exit"},"dedicatedServerIP":"192.0.2.1"})",
+     {"exitWidgetCluster", "dedicatedServerIP"}},
     {again<MtuABTestConfig>, R"({"wireguard_mtu":1,"open_vpn_mtu":2})", {}},
     {again<AppRatingABTestConfig>, R"({"skipGatePrompt":true,"gatePromptStarCount":3,"skipCoreDelay":false})", {}},
     {again<LanguageRemovalABTestConfig>, R"({"languages":["de"]})", {"languages"}},

@@ -18,8 +18,10 @@ template <class T>
 struct StoredForm {
     /// Nothing when the value can't be written; the old one then stays.
     static std::optional<platform::Property> save(const T& value) {
-        std::string json = coding::toJson(value);
-        return platform::Bytes(json.begin(), json.end());
+        coding::Json json = coding::encode(value);
+        if (json.is_discarded()) return std::nullopt;
+        std::string text = coding::textOf(json);
+        return platform::Bytes(text.begin(), text.end());
     }
     static std::optional<T> load(const platform::Property& stored) {
         const auto* data = stored.as<platform::Bytes>();
