@@ -32,6 +32,7 @@ ObjectClass::ObjectClass(std::string_view name, std::string_view key, bool keyMa
     const std::string table = sqlName(name), where = " WHERE " + uniqueKey + " = " + wanted;
     selectAll = "SELECT " + columns + ", rowid FROM " + table;
     selectOne = selectAll + where;
+    count = "SELECT count(*) FROM " + table;
     removeAll = "DELETE FROM " + table;
     removeOne = removeAll + where;
     const std::string insert =

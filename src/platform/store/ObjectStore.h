@@ -33,7 +33,7 @@ struct ObjectClass {
     std::string_view name;
     std::vector<std::string_view> properties;
     std::string uniqueKey; // as an SQL expression
-    std::string selectAll, selectOne, save[3], removeOne, removeAll;
+    std::string selectAll, selectOne, count, save[3], removeOne, removeAll;
 };
 template <class T>
 const ObjectClass& objectClass();
@@ -131,7 +131,7 @@ private:
     template <class T>
     Result<std::vector<T>> load(const std::string& sql, std::vector<std::int64_t>* rows = nullptr);
     template <class T>
-    static T read(const Row&, Reading&);
+    static void readObject(const Row&, T& object, Reading&);
     template <class T>
     static void follow(const std::string& key, Link<T>&, Reading&);
 

@@ -161,8 +161,7 @@ void ObjectStore::unpack(const Property& property, F& value, Reading& reading) {
 // MARK: objects
 
 template <class T>
-T ObjectStore::read(const Row& row, Reading& reading) {
-    T object;
+void ObjectStore::readObject(const Row& row, T& object, Reading& reading) {
     int column = 0;
     fields::visit(object, [&]<class F>(std::string_view name, F& field) {
         const int place = column++;
@@ -174,7 +173,6 @@ T ObjectStore::read(const Row& row, Reading& reading) {
         }
         read(row, place, field, reading);
     });
-    return object;
 }
 
 template <class T>
@@ -187,7 +185,9 @@ void ObjectStore::follow(const std::string& key, Link<T>& link, Reading& reading
         if (!found) reading.error = found.error();
         if (!found || !*found) return;
         ++reading.depth;
-        link.object_ = std::make_shared<const T>(read<T>(statement->row(), reading));
+        auto object = std::make_shared<T>();
+        readObject(statement->row(), *object, reading);
+        link.object_ = std::move(object);
         --reading.depth;
     }
     link.storedKey_ = key;
@@ -198,12 +198,15 @@ Result<std::vector<T>> ObjectStore::load(const std::string& sql, std::vector<std
     auto statement = database_->prepare(sql);
     if (!statement) return fail(statement.error());
     std::vector<T> objects;
+    // Objects are large: a growing list would copy them again and again.
+    auto counted = database_->run(objectClass<T>().count, {}, [&](const Row& row) { objects.reserve(row.integer(0)); });
+    if (!counted) return fail(counted.error());
     Reading reading{*this};
     for (;;) {
         auto more = statement->next();
         if (!more) return fail(more.error());
         if (!*more) return objects;
-        objects.push_back(read<T>(statement->row(), reading));
+        readObject(statement->row(), objects.emplace_back(), reading);
         if (reading.error) return fail(*reading.error);
         if (rows) rows->push_back(statement->row().integer(static_cast<int>(objectClass<T>().properties.size())));
     }
@@ -233,9 +236,10 @@ Result<std::optional<T>> ObjectStore::find(const Key<T>& key) {
     if (!found) return fail(found.error());
     if (!*found) return std::optional<T>();
     Reading reading{*this};
-    T object = read<T>(statement->row(), reading);
+    std::optional<T> object(std::in_place);
+    readObject(statement->row(), *object, reading);
     if (reading.error) return fail(*reading.error);
-    return std::optional<T>(std::move(object));
+    return object;
 }
 
 template <class T>

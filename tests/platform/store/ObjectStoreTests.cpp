@@ -3,8 +3,15 @@
 #include "platform/Channel.h"
 #include "platform/Random.h"
 #include "platform/store/ObjectStore.h"
+#include "platform/store/OnDisk.h"
 
+#include <csignal>
+#include <cstring>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sched.h>
+#include <sqlite3.h>
+#include <sys/mount.h>
 
 using namespace platform;
 using namespace platform::store;
@@ -47,6 +54,10 @@ struct Note {
     CODING_RECORD(Note, id, text)
     STORED_CLASS(Note, id)
 };
+
+void writeTo(const std::filesystem::path& file, const std::string& content) {
+    std::ofstream(file, std::ios::binary | std::ios::trunc) << content;
+}
 
 SecretBytes randomKey(std::size_t size) {
     SecretBytes key(size);
@@ -212,4 +223,158 @@ TEST_F(ObjectStoreTest, ObserversHearWhatHasChanged) {
     ASSERT_TRUE(store->removeAll<Person>());
     queue.sync([] {});
     EXPECT_EQ(heard.size(), 0u);
+}
+
+TEST_F(ObjectStoreTest, WhatCantBeOpenedStaysAsItIs) {
+    {
+        auto store = open();
+        for (int id = 0; id < 50; ++id)
+            ASSERT_TRUE(store->save(person(static_cast<std::uint8_t>(id), std::string(1000, 'x')), Existing::replaced));
+    }
+    const std::string file = contentOf(configuration.file);
+    const ObjectStore::Configuration good = configuration;
+    auto damaged = [&](std::size_t place) {
+        return [&, place] { writeTo(configuration.file, std::string(file).replace(place, 1, 1, file[place] ^ 1)); };
+    };
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        std::int64_t code;
+    } cases[] = {
+        {"another key", [&] { configuration.key = randomKey(64); }, SQLITE_NOTADB},
+        {"no key", [&] { configuration.key = {}; }, SQLITE_NOTADB},
+        {"damage at the beginning", damaged(100), SQLITE_CORRUPT},
+        {"damage", damaged(file.size() / 2), SQLITE_CORRUPT},
+        {"an older program", [&] { configuration.schemaVersion = 0; }, 0},
+    };
+    for (const auto& [what, change, code] : cases) {
+        SCOPED_TRACE(what);
+        change();
+        const std::string before = contentOf(configuration.file);
+        auto store = ObjectStore::open(configuration);
+        const auto failure = store ? (*store)->all<Person>().error() : store.error();
+        EXPECT_EQ(failure.code(), code) << failure.text();
+        EXPECT_EQ(failure.is(ErrNewerSchema), code == 0);
+        store = fail("closed");
+        EXPECT_EQ(contentOf(configuration.file), before);
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+        configuration = good;
+        writeTo(configuration.file, file);
+    }
+    EXPECT_EQ(open()->all<Person>()->size(), 50u);
+}
+
+TEST_F(ObjectStoreTest, AFullDiskTakesNothingOfWhatIsStored) {
+    const int status = inAnotherProcess([&] {
+        // A disk of its own, which nobody else sees.
+        if (::unshare(::getuid() == 0 ? CLONE_NEWNS : CLONE_NEWNS | CLONE_NEWUSER) != 0 ||
+            ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+            ::mount("tmpfs", folder.path().c_str(), "tmpfs", 0, "size=1m") != 0)
+            return 77;
+        std::size_t stored = 0;
+        {
+            auto store = open();
+            for (;; ++stored) {
+                auto saved =
+                    store->save(person(static_cast<std::uint8_t>(stored), std::string(5000, 'x')), Existing::replaced);
+                if (saved) continue;
+                EXPECT_EQ(saved.error().code(), SQLITE_FULL) << saved.error().text();
+                break;
+            }
+            EXPECT_GT(stored, 10u);
+            EXPECT_EQ(store->all<Person>()->size(), stored);
+        }
+        EXPECT_EQ(open()->all<Person>()->size(), stored);
+        return testing::Test::HasFailure() ? 1 : 0;
+    });
+    if (status == 77) GTEST_SKIP() << "can't make a disk of its own";
+    EXPECT_EQ(status, 0);
+}
+
+TEST_F(ObjectStoreTest, AKilledProgramLeavesEveryFinishedTransaction) {
+    // One process reads all the time.
+    int stop[2];
+    ASSERT_EQ(::pipe(stop), 0);
+    {
+        open();
+    }
+    const pid_t reader = ::fork();
+    if (reader == 0) {
+        ::close(stop[1]);
+        auto store = open();
+        pollfd end{stop[0], POLLIN, 0};
+        while (store && ::poll(&end, 1, 0) == 0) {
+            auto people = store->all<Person>();
+            if (!people || people->size() % 2 != 0) ::_exit(1); // they come in pairs
+        }
+        ::_exit(store ? 0 : 1);
+    }
+    ::close(stop[0]);
+
+    std::int64_t count = 0;
+    for (int round = 0; round < 100; ++round) {
+        int pipe[2];
+        ASSERT_EQ(::pipe(pipe), 0);
+        const pid_t writer = ::fork();
+        if (writer == 0) {
+            auto store = open();
+            for (std::int64_t next = count;; ++next) {
+                auto saved = store->transaction([&]() -> Result<> {
+                    Person one = person(0, std::string(next % 7 * 1000, 'x'));
+                    std::memcpy(&one.id.bytes[1], &next, sizeof next);
+                    one.age = next;
+                    if (auto done = store->save(one, Existing::replaced); !done) return done;
+                    one.id.bytes[0] = 1;
+                    return store->save(one, Existing::replaced);
+                });
+                if (!saved || ::write(pipe[1], &next, sizeof next) != sizeof next) ::_exit(1);
+            }
+        }
+        ::close(pipe[1]);
+        std::int64_t finished = -1;
+        for (int i = 0; i <= round % 5; ++i) ASSERT_EQ(::read(pipe[0], &finished, sizeof finished), 8);
+        ::kill(writer, SIGKILL);
+        ::waitpid(writer, nullptr, 0);
+        while (::read(pipe[0], &finished, sizeof finished) > 0) {
+        }
+        ::close(pipe[0]);
+
+        auto store = open();
+        ASSERT_TRUE(store);
+        auto people = store->all<Person>();
+        ASSERT_TRUE(people) << people.error().text();
+        ASSERT_GE(std::ssize(*people), 2 * (finished + 1)) << "round " << round;
+        ASSERT_EQ(people->back().age, std::ssize(*people) / 2 - 1);
+        count = std::ssize(*people) / 2;
+    }
+    ::close(stop[1]);
+    int status = -1;
+    ::waitpid(reader, &status, 0);
+    EXPECT_EQ(status, 0);
+}
+
+TEST_F(ObjectStoreTest, NothingOfASecretStandsOnTheDisk) {
+    for (bool isEncrypted : {true, false}) {
+        if (!isEncrypted) configuration.key = {};
+        configuration.file = folder.path() / (isEncrypted ? "a" : "b") / "objects.db";
+        auto store = open();
+        ASSERT_TRUE(store->transaction([&]() -> Result<> {
+            for (int id = 0; id < 200; ++id) {
+                Person one = person(static_cast<std::uint8_t>(id), "open-name" + std::string(20'000, 'x'));
+                one.secret = "secret-text";
+                if (auto done = store->save(one, Existing::replaced); !done) return done;
+            }
+            return {};
+        }));
+        // To sort this much takes temporary files, unless they are refused.
+        auto sorted = store->all(&Person::name);
+        ASSERT_TRUE(sorted) << sorted.error().text();
+        EXPECT_EQ(sorted->back().secret, "secret-text");
+        EXPECT_EQ(inAnotherProcess([&] {
+                      const std::string content = contentOf(configuration.file.parent_path());
+                      return content.contains("secret-text") | content.contains("open-name") << 1 |
+                             content.contains("Person") << 2;
+                  }),
+                  isEncrypted ? 0 : 6);
+    }
 }

@@ -2,42 +2,18 @@
 #include "platform/Bundle.h"
 #include "platform/Channel.h"
 #include "platform/store/Keychain.h"
+#include "platform/store/OnDisk.h"
 #include "platform/store/Preferences.h"
 #include "platform/store/SharedNotifications.h"
 
 #include <csignal>
-#include <fstream>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 
 using namespace platform;
 using namespace platform::store;
 using namespace std::chrono_literals;
-
-namespace {
-
-/// Runs `body` in a process of its own and returns its exit status.
-template <class F>
-int inAnotherProcess(const F& body) {
-    pid_t child = ::fork();
-    if (child == 0) ::_exit(body());
-    int status = 0;
-    ::waitpid(child, &status, 0);
-    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
-}
-
-std::string contentOf(const std::filesystem::path& folder) {
-    std::string all;
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-        std::ifstream file(entry.path(), std::ios::binary);
-        all.append(std::istreambuf_iterator<char>(file), {});
-    }
-    return all;
-}
-
-} // namespace
 
 TEST(PreferencesTest, EveryKindOfValueIsSeenByAnotherProcess) {
     TemporaryFolder folder;
