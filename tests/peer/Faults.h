@@ -9,8 +9,9 @@
 namespace peer {
 
 /// What is wrong with the certificates that vouch for signed responses.
+/// `expiredTwin` harms nobody: an old certificate of the same name is sent beside the one that signs.
 CODING_ENUM_NAMES(CertificateFault, none, onlyLeaf, unlinked, expiredIntermediate, otherName, otherLetterCase,
-                  foreignRoot, leafAsIssuer)
+                  foreignRoot, leafAsIssuer, expiredTwin)
 
 struct Faults {
     // Connections

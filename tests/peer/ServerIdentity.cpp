@@ -64,6 +64,10 @@ Result<ServerIdentity> ServerIdentities::make(CertificateFault fault) const {
     } else {
         identity.signer = certificate(leaf, &issuer);
         sent.push_back(identity.signer);
+        if (fault == CertificateFault::expiredTwin) {
+            leaf.notAfter = leaf.notBefore + 1;
+            sent.push_back(certificate(leaf, &issuer));
+        }
         if (fault != CertificateFault::onlyLeaf) sent.push_back(issuer);
     }
     if (error) return fail(*error);

@@ -29,13 +29,15 @@ public:
     /// Empty when the certificate has none.
     const Bytes& subjectKeyIdentifier() const { return fields().subjectKeyIdentifier; }
     const Bytes& authorityKeyIdentifier() const { return fields().authorityKeyIdentifier; }
+    /// Whether it may issue others.
+    bool isAuthority() const { return fields().isAuthority; }
 
     Result<Bytes> GetPublicKeyRaw() const;
     /// Whether its issuer signed with this algorithm, given as a dotted object identifier.
     bool MatchAlgorithm(std::string_view identifier) const;
     /// Checks the validity dates; both boundary instants are valid.
     Result<> IsValid(platform::Date now) const;
-    /// Checks that this certificate may issue others and has signed `child`, and marks the child verified.
+    /// Checks that this certificate's key has signed `child`, and marks the child verified.
     Result<> VerifyLeaf(Certificate& child, platform::Date now) const;
 
     friend Result<Certificate> ParseCert(ByteView der);

@@ -1,7 +1,6 @@
 #include "engine/certificates/Chain.h"
 
 #include <algorithm>
-#include <map>
 
 namespace engine::certificates {
 
@@ -9,39 +8,41 @@ using platform::fail;
 
 namespace {
 
-struct certificateLink {
-    const Certificate* cert = nullptr;
-    certificateLink* issuer = nullptr;
-    bool taken = false;
-};
+/// The chain up from `leaf`. A certificate that is in it already ends it, as a self-signed one does.
+Chain chainFrom(const Certificate& leaf, const std::vector<Certificate>& certificates) {
+    Chain chain{leaf};
+    while (true) {
+        const Bytes& wanted = chain.back().authorityKeyIdentifier();
+        const auto find = [&](const auto& among) {
+            return std::ranges::find(among, wanted, &Certificate::subjectKeyIdentifier);
+        };
+        const auto issuer = find(certificates);
+        if (issuer == certificates.end() || find(chain) != chain.end()) return chain;
+        chain.push_back(*issuer);
+    }
+}
 
 } // namespace
 
-Result<std::vector<Certificate>> BuildChain(std::string_view serverName, const std::vector<Certificate>& certificates) {
-    std::map<Bytes, certificateLink> links;
-    for (const Certificate& certificate : certificates) links[certificate.subjectKeyIdentifier()] = {&certificate};
-
-    certificateLink* leaf = nullptr;
-    for (auto& [identifier, link] : links) {
-        auto issuer = links.find(link.cert->authorityKeyIdentifier());
-        if (issuer != links.end()) link.issuer = &issuer->second;
-        if (link.cert->commonName() == serverName) leaf = &link;
-    }
-    if (!leaf) return fail("no matching chain found for provided subject");
-
-    std::vector<Certificate> chain;
-    for (certificateLink* link = leaf; link && !link->taken; link = link->issuer) { // a self-signed one ends it
-        link->taken = true;
-        chain.push_back(*link->cert);
-    }
-    return chain;
+Result<std::vector<Chain>> BuildChains(std::string_view serverName, const std::vector<Certificate>& certificates) {
+    std::vector<Chain> chains;
+    for (const Certificate& certificate : certificates)
+        if (certificate.commonName() == serverName) chains.push_back(chainFrom(certificate, certificates));
+    if (chains.empty()) return fail("no matching chain found for provided subject");
+    return chains;
 }
 
-Result<Certificate> VerifyChain(const Certificate& root, std::vector<Certificate> chain, platform::Date now) {
-    for (std::size_t i = chain.size() - 1; i > 0; --i)
+Result<Certificate> VerifyChain(const Certificate& root, Chain chain, platform::Date now) {
+    // The root vouches for others by being built in, whatever it says of itself. A server may have sent it too.
+    const auto keyOf = [](const Certificate& certificate) { return certificate.GetPublicKeyRaw().value_or(Bytes()); };
+    if (chain.size() > 1 && keyOf(chain.back()) == keyOf(root)) chain.pop_back();
+    for (std::size_t i = chain.size() - 1; i > 0; --i) {
+        // Without this, whoever holds one server's key could vouch for any other server.
+        if (!chain[i].isAuthority()) return fail("issuing certificate is not a certificate authority");
         if (auto valid = chain[i].VerifyLeaf(chain[i - 1], now); !valid) return fail(valid.error());
+    }
     if (auto valid = root.VerifyLeaf(chain.back(), now); !valid) return fail(valid.error());
-    if (!std::all_of(chain.begin(), chain.end(), [](const Certificate& c) { return c.verified(); }))
+    if (!std::ranges::all_of(chain, &Certificate::verified))
         return fail("one or more certificates is not verified in the chain");
     return chain.front();
 }

@@ -7,11 +7,15 @@
 
 namespace engine::certificates {
 
-/// The certificate whose common name is exactly `serverName`, then its issuer, that one's issuer, and so on, as
-/// far as `certificates` go. They are linked by their key identifiers; no signature is checked here.
-Result<std::vector<Certificate>> BuildChain(std::string_view serverName, const std::vector<Certificate>& certificates);
+/// A leaf, then its issuer, that one's issuer, and so on.
+using Chain = std::vector<Certificate>;
+
+/// A chain for each certificate whose common name is exactly `serverName`, as far up as `certificates` go: while a
+/// server's certificate is being renewed, there may be several. They are linked by their key identifiers; no signature
+/// is checked here.
+Result<std::vector<Chain>> BuildChains(std::string_view serverName, const std::vector<Certificate>& certificates);
 
 /// Checks every link from the root down and returns the leaf. `chain` must not be empty.
-Result<Certificate> VerifyChain(const Certificate& root, std::vector<Certificate> chain, platform::Date now);
+Result<Certificate> VerifyChain(const Certificate& root, Chain chain, platform::Date now);
 
 } // namespace engine::certificates

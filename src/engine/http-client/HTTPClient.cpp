@@ -15,29 +15,29 @@ Result<> HTTPClient::Construct() {
     if (EnableHTTP3 && !ForwardSocket.empty())
         return fail("http3: incompatible with ForwardSocket (Unix socket has no QUIC transport)");
 
-    http::TlsSettings tls;
-    tls.serverName = ServerName;
-    if (PQSOnly) {
-        tls.onlyTls13 = true;
-        tls.groups = {"X25519MLKEM768"};
-    }
+    http::TransportOptions transport;
+    transport.tls.serverName = ServerName;
     // The owner sets the hook later.
-    auto control = [this](const std::string& network, const std::string& address, int descriptor) -> Result<> {
-        return this->control ? this->control(network, address, descriptor) : Result<>();
+    transport.control = [this](const std::string& network, const std::string& address, int descriptor) -> Result<> {
+        return control ? control(network, address, descriptor) : Result<>();
     };
-    if (EnableHTTP3) {
-        client_ = newHTTP3Transport(tls, control);
-    } else if (!ForwardSocket.empty()) {
-        client_ = std::make_unique<http::Transport>(http::TransportOptions{.forwardSocket = ForwardSocket});
-    } else {
-        tls.applicationProtocols = NextProtos;
-        client_ = std::make_unique<http::Transport>(http::TransportOptions{.tls = tls, .control = control});
-    }
-
     if (PQSOnly) {
         auto root = loadRootCert();
         if (!root) return fail("load pqs root cert", root.error());
         root_ = *root;
+        transport.tls.onlyTls13 = true;
+        transport.tls.groups = {"X25519MLKEM768"};
+        transport.acceptServer = [this](const http::TlsState& connection) {
+            return VerifyServer(connection, root_, platform::Clock::system().date());
+        };
+    }
+    if (EnableHTTP3) {
+        client_ = newHTTP3Transport(std::move(transport));
+    } else if (!ForwardSocket.empty()) {
+        client_ = std::make_unique<http::Transport>(http::TransportOptions{.forwardSocket = ForwardSocket});
+    } else {
+        transport.tls.applicationProtocols = NextProtos;
+        client_ = std::make_unique<http::Transport>(std::move(transport));
     }
     options_ = {
         std::make_shared<HeadersOption>(std::map<std::string, std::string>{{"Content-Type", "application/json"}})};

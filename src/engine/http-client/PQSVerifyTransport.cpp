@@ -18,21 +18,41 @@ namespace {
 const std::string hashHeader = "PQS-Hash";
 const std::string signatureHeader = "PQS-Signature";
 
-/// The leaf of the chain that the connection's certificates make up to the root.
-Result<certificates::Certificate> provenLeaf(const http::TlsState& tls, const certificates::Certificate& root,
-                                             platform::Date now) {
+/// The signing certificates of the server that the root vouches for; two while they are being renewed.
+Result<std::vector<certificates::Certificate>> provenLeaves(const http::TlsState& connection,
+                                                            const certificates::Certificate& root, platform::Date now) {
     std::vector<certificates::Certificate> candidates;
-    for (const Bytes& der : tls.peerCertificates) // the ordinary ones are among them
+    for (const Bytes& der : connection.peerCertificates) // the ordinary ones are among them
         if (auto read = certificates::ParseCert(der); read && read->MatchAlgorithm(certificates::mlDSA87))
             candidates.push_back(std::move(*read));
     if (candidates.size() < 2)
         return fail("pqs verify: need at least 2 ml-dsa certs, got " + std::to_string(candidates.size()));
-    auto chain = certificates::BuildChain(tls.serverName, candidates);
-    if (!chain) return fail("pqs verify: build cert chain", chain.error());
-    if (chain->size() < 2) return fail("pqs verify: cert chain too short (" + std::to_string(chain->size()) + ")");
-    auto leaf = certificates::VerifyChain(root, std::move(*chain), now);
-    if (!leaf) return fail("pqs verify: chain verification failed", leaf.error());
-    return leaf;
+    auto chains = certificates::BuildChains(connection.serverName, candidates);
+    if (!chains) return fail("pqs verify: build cert chain", chains.error());
+
+    std::vector<certificates::Certificate> proven;
+    std::optional<platform::Error> refusal;
+    for (certificates::Chain& chain : *chains) {
+        if (chain.size() < 2) {
+            refusal = platform::Error("pqs verify: cert chain too short (" + std::to_string(chain.size()) + ")");
+            continue;
+        }
+        auto leaf = certificates::VerifyChain(root, std::move(chain), now);
+        if (leaf)
+            proven.push_back(std::move(*leaf));
+        else
+            refusal = platform::wrap("pqs verify: chain verification failed", leaf.error());
+    }
+    if (proven.empty()) return fail(*refusal);
+    return proven;
+}
+
+Result<> verifySignature(const certificates::Certificate& leaf, const Bytes& hash, const Bytes& signature) {
+    Result<Bytes> key = leaf.GetPublicKeyRaw();
+    if (!key) return fail("pqs verify: get leaf public key", key.error());
+    if (auto valid = certificates::MLDSA87Scheme().Verify(*key, hash, signature); !valid)
+        return fail("pqs verify: signature verification failed", valid.error());
+    return {};
 }
 
 Result<> check(const http::Response& response, const Bytes& nonce, const certificates::Certificate& root,
@@ -42,22 +62,26 @@ Result<> check(const http::Response& response, const Bytes& nonce, const certifi
     std::optional<Bytes> hash = coding::fromBase64Url(hashText);
     if (!hash) return fail("pqs verify: decode hash header: malformed Base64");
     if (*hash != pqsHash(nonce, response.body)) return fail("pqs verify: response hash mismatch");
-
-    Result<certificates::Certificate> leaf = provenLeaf(response.tls, root, now);
-    if (!leaf) return fail(leaf.error());
-    Result<Bytes> key = leaf->GetPublicKeyRaw();
-    if (!key) return fail("pqs verify: get leaf public key", key.error());
-
     std::string signatureText = response.headers.get(signatureHeader);
     if (signatureText.empty()) return fail("pqs verify: missing " + signatureHeader + " header");
     std::optional<Bytes> signature = coding::fromBase64Url(signatureText);
     if (!signature) return fail("pqs verify: decode signature: malformed Base64");
-    if (auto valid = certificates::MLDSA87Scheme().Verify(*key, *hash, *signature); !valid)
-        return fail("pqs verify: signature verification failed", valid.error());
-    return {};
+
+    auto leaves = provenLeaves(response.tls, root, now);
+    if (!leaves) return fail(leaves.error());
+    Result<> valid;
+    for (const certificates::Certificate& leaf : *leaves)
+        if (valid = verifySignature(leaf, *hash, *signature); valid) return {};
+    return valid;
 }
 
 } // namespace
+
+Result<> VerifyServer(const http::TlsState& connection, const certificates::Certificate& pinnedRoot,
+                      platform::Date now) {
+    auto leaves = provenLeaves(connection, pinnedRoot, now);
+    return leaves ? Result<>() : fail(leaves.error());
+}
 
 Bytes pqsHash(platform::ByteView nonce, platform::ByteView body) {
     Bytes input(nonce.begin(), nonce.end());

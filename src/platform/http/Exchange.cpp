@@ -68,6 +68,10 @@ Result<> Exchange::prepare() {
     curl_easy_setopt(easy_, CURLOPT_HTTP_CONTENT_DECODING, 0L);
     curl_easy_setopt(easy_, CURLOPT_OPENSOCKETFUNCTION, openSocket);
     curl_easy_setopt(easy_, CURLOPT_OPENSOCKETDATA, this);
+    if (options_.acceptServer) {
+        curl_easy_setopt(easy_, CURLOPT_PREREQFUNCTION, beforeRequest);
+        curl_easy_setopt(easy_, CURLOPT_PREREQDATA, this);
+    }
     curl_easy_setopt(easy_, CURLOPT_HEADERFUNCTION, takeHeader);
     curl_easy_setopt(easy_, CURLOPT_HEADERDATA, this);
     curl_easy_setopt(easy_, CURLOPT_WRITEFUNCTION, takeBody);
@@ -172,6 +176,15 @@ curl_socket_t Exchange::openSocket(void* self, curlsocktype, curl_sockaddr* addr
         }
     }
     return descriptor;
+}
+
+int Exchange::beforeRequest(void* self, char*, char*, int, int) {
+    auto& exchange = *static_cast<Exchange*>(self);
+    exchange.response_ = {};
+    exchange.takeTlsState();
+    const auto accepted = exchange.options_.acceptServer(exchange.response_.tls);
+    if (!accepted) exchange.ownError_ = accepted.error();
+    return accepted ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
 }
 
 // MARK: the exchange

@@ -26,6 +26,7 @@ private:
     Error failure(CURLcode code) const;
 
     static curl_socket_t openSocket(void* self, curlsocktype, curl_sockaddr* address);
+    static int beforeRequest(void* self, char*, char*, int, int);
     static std::size_t takeHeader(char* data, std::size_t, std::size_t size, void* self);
     static std::size_t takeBody(char* data, std::size_t, std::size_t size, void* self);
     void takeHeaderLine(std::string_view line);

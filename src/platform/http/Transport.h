@@ -15,6 +15,8 @@ using SocketControl = std::function<Result<>(const std::string& network, const s
 struct TransportOptions {
     TlsSettings tls;
     SocketControl control;
+    /// Has the last word on the server, after the handshake and before a request is written. An error ends the request.
+    std::function<Result<>(const TlsState&)> acceptServer;
     /// A local stream socket through which every connection goes, in place of TCP; "" for none.
     std::string forwardSocket;
     std::size_t maxConnections = 100; // further requests wait for one to end

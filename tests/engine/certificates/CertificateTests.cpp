@@ -33,12 +33,12 @@ TEST(CertificateTest, IsValidAtBothEndsOfItsTime) {
 }
 
 TEST(ChainTest, EndsAtASelfSignedCertificateInTheSet) {
-    auto root = *peer::issue({.commonName = "root", .key = KeyKind::mlDsa87, .isAuthority = true});
+    auto root = *peer::issue({.commonName = "root without a CA flag", .key = KeyKind::mlDsa87});
     auto leaf = *peer::issue({.commonName = "server", .key = KeyKind::mlDsa87}, &root);
-    auto chain = BuildChain("server", {read(root), read(leaf)});
-    ASSERT_TRUE(chain);
-    EXPECT_EQ(chain->size(), 2u);
-    auto proven = VerifyChain(read(root), *chain, now);
+    auto chains = BuildChains("server", {read(root), read(leaf)});
+    ASSERT_TRUE(chains);
+    EXPECT_EQ(chains->at(0).size(), 2u);
+    auto proven = VerifyChain(read(root), chains->at(0), now);
     ASSERT_TRUE(proven) << proven.error().text();
     EXPECT_EQ(proven->commonName(), "server");
 }

@@ -105,16 +105,25 @@ TEST_F(HTTPClientTest, AcceptsOnlyProperlySignedResponses) {
         faults.set(broken);
         auto response = send();
         EXPECT_THAT(response ? "accepted" : response.error().text(), c.error);
+        // A server that proves nothing must not learn what is asked of it.
+        const bool isProven = !broken.classicalOnly && broken.certificates == CertificateFault::none;
+        EXPECT_EQ(log.all().size(), isProven ? 1u : 0u);
+        log.clear();
     }
-    faults.set({});
-    EXPECT_TRUE(send());
+    for (CertificateFault harmless : {CertificateFault::none, CertificateFault::expiredTwin}) {
+        faults.set({.certificates = harmless});
+        EXPECT_TRUE(send());
+    }
 }
 
 TEST_F(HTTPClientTest, WorksTheSameOverHTTP3) {
-    auto quic = peer::startHttp3Server({"quic", "127.0.0.1", 0, identities, faults, log,
-                                        [](const auto&) { return peer::respond(200, R"({"a":1})"); }});
-    ASSERT_TRUE(quic) << quic.error().text();
-    client.BaseURL = "https://127.0.0.1:" + std::to_string(ntohs((*quic)->address().sin_port));
+    std::unique_ptr<peer::QuicServer> quic;
+    const auto start = [&] {
+        quic = std::move(*peer::startHttp3Server({"quic", "127.0.0.1", 0, identities, faults, log,
+                                                  [](const auto&) { return peer::respond(200, R"({"a":1})"); }}));
+        client.BaseURL = "https://127.0.0.1:" + std::to_string(ntohs(quic->address().sin_port));
+    };
+    start();
     client.EnableHTTP3 = true;
     int sockets = 0;
     ASSERT_TRUE(client.Construct());
@@ -135,6 +144,12 @@ TEST_F(HTTPClientTest, WorksTheSameOverHTTP3) {
     faults.set({.silent = true});
     EXPECT_TRUE(send(50ms).error().is(platform::ErrDeadlineExceeded));
     EXPECT_EQ(sockets, 1);
+
+    log.clear();
+    faults.set({.certificates = CertificateFault::foreignRoot});
+    start();
+    EXPECT_EQ(send().error().text(), "pqs verify: chain verification failed: mldsa signature not valid");
+    EXPECT_TRUE(log.all().empty());
 }
 
 TEST_F(HTTPClientTest, EndsWithItsTimeout) {

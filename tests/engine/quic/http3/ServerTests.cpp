@@ -41,12 +41,12 @@ protected:
         return std::optional(std::move(answer));
     })};
     std::atomic<int> sockets = 0;
-    std::unique_ptr<platform::http::RoundTripper> transport =
-        engine::http_client::newHTTP3Transport(clientTlsSettings(), [this](auto& network, auto& address, int) {
-            EXPECT_EQ(network + address, "udp4:0");
-            ++sockets;
-            return platform::Result<>();
-        });
+    std::unique_ptr<platform::http::RoundTripper> transport = engine::http_client::newHTTP3Transport(
+        {.tls = clientTlsSettings(), .control = [this](auto& network, auto& address, int) {
+             EXPECT_EQ(network + address, "udp4:0");
+             ++sockets;
+             return platform::Result<>();
+         }});
 };
 
 } // namespace
