@@ -12,7 +12,8 @@ using platform::fail;
 
 namespace {
 
-constexpr platform::Duration period = std::chrono::seconds(60);
+constexpr std::chrono::seconds period(60);
+constexpr std::chrono::seconds lateness(5); // of a look, at the most
 
 void rekeyWorker(const Context& context, const RekeyTarget& target) {
     Notify(Code::rekeyProcessStarted);
@@ -41,7 +42,9 @@ Result<> rekeySession(const Context& context, const RekeyTarget& target) {
     std::lock_guard guard(target.sessionUpdateMux);
     const platform::Date now = context.clock().date();
     const std::int64_t next = target.session.NextRekeyTime();
-    if (next == 0 || static_cast<std::int64_t>(now.secondsSince1970) < next) return {};
+    if (next == 0) return {};
+    const bool nextLookIsTooLate = target.session.Expired(now + (period + lateness).count());
+    if (static_cast<std::int64_t>(now.secondsSince1970) < next && !nextLookIsTooLate) return {};
     if (target.session.Expired(now)) {
         Notify(Code::sessionExpiredNeedReconnect);
         return {};

@@ -29,7 +29,8 @@ private:
     platform::Task<> task_;
 };
 
-/// One look: does nothing before the due time, reports a session that has expired, or renews the key.
+/// One look: does nothing before the key is due, unless it would have expired by the next one; reports a session that
+/// has expired, or renews the key.
 Result<> rekeySession(const Context&, const RekeyTarget&);
 
 } // namespace engine::vpn_client

@@ -319,6 +319,15 @@ TEST_F(RekeyTest, RenewsTheKeyUnderTraffic) {
     EXPECT_EQ(tunnel->echo("after"), "after");
 }
 
+// With a key for 61 seconds and looks once a minute, every second one would come when the key has expired.
+TEST_F(RekeyTest, RenewsBeforeItIsTooLate) {
+    begin(R"({"rekeyIntervalSeconds":61,"rekeyGracePeriod":0})");
+    for (int minute = 0; minute < 3; ++minute) {
+        clock.advance(60s);
+        EXPECT_THAT(events.next(2), ElementsAre(Code::rekeyInitiated, Code::rekeySuccess));
+    }
+}
+
 TEST_F(RekeyTest, MissedWindowAsksForANewSession) {
     begin(R"({"rekeyIntervalSeconds":0,"rekeyGracePeriod":0})");
     clock.advance(120s);
