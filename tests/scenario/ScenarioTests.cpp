@@ -140,6 +140,29 @@ TEST_F(Scenario, BlocksWebContentInTheVpnAndInItsPause) {
     EXPECT_EQ(world.lookUp("good.example"), good);
 }
 
+// A service that takes requests and never answers them, then a resolver that one question in ten gets lost on.
+TEST_F(Scenario, ResolvesNamesWhateverTheFilterServiceDoes) {
+    World world;
+    world.profile["webContentBlockerAccount"] = {{"username", "filter-user"}, {"password", "filter-password"}};
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.run("send enable-blocker 4 " + std::string(World::filterAddress));
+    EXPECT_EQ(world.lookUp("known.example"), "192.0.2.1\n") << world.story();
+    world.filterFaults.set({.silent = true});
+    // Forty programs ask at once, and none asks twice.
+    const auto failed = [&](const std::string& place) {
+        return world.client.shell("for i in $(seq 40); do (dig +short +tries=1 +time=3 " + place +
+                                  "$i.example | grep -q . || echo $i failed) & done; wait");
+    };
+    EXPECT_EQ(failed("vpn"), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+
+    world.run("send pause 300");
+    EXPECT_TRUE(rig::eventually([&] { return world.lookUp("known.example") != ""; }, 20s)) << world.story();
+    EXPECT_EQ(failed("pause"), "") << world.story();
+    world.losesNames = true;
+    EXPECT_EQ(failed("lossy"), "") << world.story();
+}
+
 TEST_F(Scenario, SleepsAndWakes) {
     World world;
     ASSERT_TRUE(world.connect()) << world.story();

@@ -29,16 +29,6 @@ std::string timeText() {
     return fmt::format("{:02}:{:02}:{:02}.{:03}", local.tm_hour, local.tm_min, local.tm_sec, milliseconds % 1000);
 }
 
-/// Runs `action`, and says at its end how long it took.
-template <class Action>
-auto timed(const log::Logger& logger, std::string_view name, std::uint16_t id, const Action& action) {
-    const platform::Instant start = platform::Clock::system().now();
-    auto result = action();
-    const auto elapsed = platform::Clock::system().now() - start;
-    logger.LogDebug("{} {} finished; time elapsed: {}", name, id, coding::durationText(elapsed));
-    return result;
-}
-
 Message serverFailResponse(const Message& query) {
     Message response = dns::NewResponse(query);
     response.ResponseCode = serverFailure;
@@ -48,9 +38,10 @@ Message serverFailResponse(const Message& query) {
 } // namespace
 
 DNSFilterTunnel::DNSFilterTunnel(platform::Descriptor tunnel, std::shared_ptr<Filter> filter,
-                                 std::shared_ptr<dns::DNSResolveClient> resolver, log::Logger logger)
-    : tunnel_(std::move(tunnel)), filter_(std::move(filter)), resolver_(std::move(resolver)),
-      logger_(std::move(logger)) {}
+                                 std::unique_ptr<dns::DNSResolveClient> resolver, log::Logger logger)
+    : tunnel_(std::move(tunnel)), logger_(std::move(logger)), resolver_(std::move(resolver)),
+      screening_(std::move(filter),
+                 [this](const Query& query, const Screening::Verdict& verdict) { answer(query, verdict); }) {}
 
 void DNSFilterTunnel::Close() {
     if (closed_.exchange(true)) return;
@@ -59,22 +50,15 @@ void DNSFilterTunnel::Close() {
     {
         std::lock_guard waitForReader(reading_);
     }
-    filter_->Close();
+    screening_.Close();
 }
 
 Result<> DNSFilterTunnel::RoutineHandleTUNPackets() {
     if (closed_) return fail("dns filter tunnel is closed");
     logger_.LogInfo("Starting packet tunnel...");
-
-    std::vector<platform::Task<>> routines;
-    const int processors = std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
-    for (int number = 1; number <= processors; ++number) {
-        routines.emplace_back("dns filter", [=, this](const Context&) { routineFilter(number); });
-        routines.emplace_back("dns resolve", [=, this](const Context&) { routineResolve(number); });
-    }
     Result<> result = readPackets();
     if (closed_) result = {};
-    Close(); // what is still queued could not be answered
+    Close(); // what still waits could not be answered
     return result;
 }
 
@@ -93,89 +77,58 @@ Result<> DNSFilterTunnel::readPackets() {
     }
 }
 
-void DNSFilterTunnel::handlePacket(ByteView bytes) {
-    Result<dnsPacket> packet = unpackDNSPacket(bytes);
-    if (!packet) return logger_.LogError("{}; packet: {}", packet.error().text(), bytesText(bytes));
-    const std::uint16_t id = packet->message.Identifier;
-    logger_.LogDebug("Handle packet {}; time: {}; {}", id, timeText(), bytesText(bytes));
-    if (auto handed = enqueuePacket(std::move(*packet)); !handed && !closed_)
-        logger_.LogError("{}; id: {}", handed.error().text(), id);
+void DNSFilterTunnel::handlePacket(ByteView packet) {
+    const Result<Query> query = unpackDNSPacket(packet);
+    if (!query) return logger_.LogError("{}; packet: {}", query.error().text(), bytesText(packet));
+    logger_.LogDebug("Handle packet {}; time: {}; {}", query->message.Identifier, timeText(), bytesText(packet));
+    if (const auto verdict = screening_.screen(*query)) answer(*query, *verdict);
 }
 
-Result<DNSFilterTunnel::dnsPacket> DNSFilterTunnel::unpackDNSPacket(ByteView bytes) const {
-    const std::ptrdiff_t index = dnspacket::IndexDNSMessage(bytes);
+Result<Query> DNSFilterTunnel::unpackDNSPacket(ByteView packet) const {
+    const std::ptrdiff_t index = dnspacket::IndexDNSMessage(packet);
     if (index < 0) return fail("unsupported packet");
-    dnsPacket packet{{bytes.begin(), bytes.end()}, {}};
-    if (auto unpacked = packet.message.Unpack(bytes.subspan(static_cast<std::size_t>(index))); !unpacked)
+    Query query{{packet.begin(), packet.end()}, {}};
+    if (auto unpacked = query.message.Unpack(packet.subspan(static_cast<std::size_t>(index))); !unpacked)
         return fail("unpack req", unpacked.error());
-    return packet;
+    return query;
 }
 
-Result<> DNSFilterTunnel::enqueuePacket(dnsPacket packet) {
-    if (filterQueue_.tryPut(std::move(packet))) return {};
-    logger_.LogWarning("filter queue is full");
-    if (auto answer = filterResolveBlocked(&Filter::ResolveBlockedLocally, packet.message))
-        return writeDNSResponse(packet, *answer);
-    resolveQueue_.put(std::move(packet), context_);
-    return {};
-}
-
-void DNSFilterTunnel::routineFilter(int number) {
-    logger_.LogInfo("Routine: DNS filter {} - started", number);
-    while (auto packet = filterQueue_.take(context_)) {
-        auto answer = filterResolveBlocked(&Filter::ResolveBlocked, packet->message);
-        if (!answer)
-            resolveQueue_.put(std::move(*packet), context_);
-        else if (auto written = writeDNSResponse(*packet, *answer); !written)
-            logFailure(written.error(), packet->message);
+void DNSFilterTunnel::answer(const Query& query, const Screening::Verdict& verdict) {
+    if (closed_) return;
+    if (!verdict) {
+        if (isWorthAWarning(verdict.error()))
+            logger_.LogWarning("resolve blocked: {}; id: {}", verdict.error().text(), query.message.Identifier);
+        resolve(query);
+    } else if (auto written = writeDNSResponse(query, *verdict); !written) {
+        logFailure(written.error(), query);
     }
-    logger_.LogInfo("Routine: DNS filter {} - stopped", number);
 }
 
-void DNSFilterTunnel::routineResolve(int number) {
-    logger_.LogInfo("Routine: DNS resolve {} - started", number);
-    while (auto packet = resolveQueue_.take(context_)) {
-        auto answer = resolverQuery(packet->message);
-        if (!answer) logFailure(answer.error(), packet->message);
-        if (auto written = writeDNSResponse(*packet, answer ? *answer : serverFailResponse(packet->message)); !written)
-            logFailure(written.error(), packet->message);
-    }
-    logger_.LogInfo("Routine: DNS resolve {} - stopped", number);
-}
-
-void DNSFilterTunnel::logFailure(const platform::Error& error, const Message& query) const {
-    if (!closed_) logger_.LogError("{}; id: {}", error.text(), query.Identifier);
-}
-
-Result<Message> DNSFilterTunnel::filterResolveBlocked(Resolution resolution, const Message& query) {
-    return timed(logger_, "Resolve blocked", query.Identifier, [&] {
-        Result<Message> answer = (*filter_.*resolution)(query);
-        if (!answer && !closed_) {
-            const auto* known = answer.error().as<FilterError>();
-            if (!known || known->IsCritical())
-                logger_.LogWarning("resolve blocked: {}; id: {}", answer.error().text(), query.Identifier);
-        }
-        return answer;
+void DNSFilterTunnel::resolve(const Query& query) {
+    const platform::Instant start = platform::Clock::system().now();
+    resolver_->Query(query.message, [=, this](const Result<Message>& answer) {
+        const auto elapsed = platform::Clock::system().now() - start;
+        logger_.LogDebug("Resolve {} finished; time elapsed: {}", query.message.Identifier,
+                         coding::durationText(elapsed));
+        if (!answer) logFailure(platform::wrap("resolve", answer.error()), query);
+        if (auto written = writeDNSResponse(query, answer ? *answer : serverFailResponse(query.message)); !written)
+            logFailure(written.error(), query);
     });
 }
 
-Result<Message> DNSFilterTunnel::resolverQuery(const Message& query) {
-    return timed(logger_, "Resolve", query.Identifier, [&]() -> Result<Message> {
-        Result<Message> answer = resolver_->Query(query, context_);
-        if (!answer) return fail("resolve", answer.error());
-        return answer;
-    });
+void DNSFilterTunnel::logFailure(const platform::Error& error, const Query& query) const {
+    if (!closed_) logger_.LogError("{}; id: {}", error.text(), query.message.Identifier);
 }
 
-Result<> DNSFilterTunnel::writeDNSResponse(const dnsPacket& packet, const Message& answer) {
+Result<> DNSFilterTunnel::writeDNSResponse(const Query& query, const Message& answer) const {
     constexpr std::size_t largestMessage = 65'535;
     const auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(largestMessage);
     const auto packed = answer.Pack({buffer.get(), largestMessage});
     if (!packed) return fail("pack resp", packed.error());
-    const auto response = dnspacket::ResponseTo(packet.packet, *packed);
+    const auto response = dnspacket::ResponseTo(query.packet, *packed);
     if (!response) return fail(response.error());
     if (closed_ || !tunnel_.write(*response)) return fail("tun write: the packet is lost");
-    logger_.LogDebug("Written packet {}; time: {}", packet.message.Identifier, timeText());
+    logger_.LogDebug("Written packet {}; time: {}", query.message.Identifier, timeText());
     return {};
 }
 

@@ -41,7 +41,8 @@ Result<std::unique_ptr<Filter>> NewFilterWithOptions(const FilterOptions& option
 Filter::Filter(const FilterOptions& options, platform::Clock& clock)
     : resolver_(transportFor(options.ServerName), options.serverURL(), std::chrono::seconds(options.serverTimeout()),
                 clock),
-      cache_(clock), blockedTTL_(options.blockedEntryTTL()), excludedDomain_(resolver_.GetServerDomain()) {
+      cache_(clock), blockedTTL_(options.blockedEntryTTL()),
+      excludedDomain_(dns::lowerCased(resolver_.GetServerDomain())) {
     cache_.StartRotate(std::chrono::seconds(options.cacheUnusedEntryTTL()));
     if (options.BlockedCallback) events_.emplace(options.BlockedCallback, waitingEvents);
 }
@@ -63,9 +64,10 @@ Result<Message> Filter::resolve(const Message& request, bool onlyLocally) {
 Result<std::string> Filter::getRequestedDomain(const Message& request) const {
     if (request.Question.size() != 1) return fail(ErrInvalidQuestion);
     const dns::Question& question = request.Question.front();
-    if (question.Name == excludedDomain_) return fail(ErrNotBlocked);
+    std::string domain = dns::lowerCased(question.Name);
+    if (domain == excludedDomain_) return fail(ErrNotBlocked);
     if (question.Class != internetClass) return fail(ErrInvalidClass);
-    return dns::lowerCased(question.Name);
+    return domain;
 }
 
 Result<std::uint64_t> Filter::query(const std::string& domain, bool onlyLocally) {

@@ -6,12 +6,14 @@ namespace engine::dns_filter {
 
 /// Why a query got no answer from the filter. It then goes on to a resolver, whatever the reason; only some are worth
 /// a warning. Errors without this detail are failed lookups.
-///
-///     if (const auto* known = error.as<FilterError>(); !known || known->IsCritical()) …
 struct FilterError {
     bool critical = false;
     bool IsCritical() const { return critical; }
 };
+inline bool isWorthAWarning(const platform::Error& error) {
+    const auto* known = error.as<FilterError>();
+    return !known || known->IsCritical();
+}
 
 // Callers recognise these by `Error::is`.
 inline const platform::Error ErrFilterClosed = platform::Error::with(FilterError{true}, "filter closed");

@@ -1,13 +1,17 @@
 #include "engine/dns/Client.h"
 
-#include <memory>
-
 namespace engine::dns {
 
 using platform::Context;
 using platform::fail;
 using platform::MessageSocket;
 using platform::Result;
+
+namespace {
+
+constexpr std::size_t sizeWithoutOption = 512;
+
+} // namespace
 
 Result<Message> Client::Query(const Message& question, const Context& context) const {
     return QueryWithDeadline(question, context.withTimeout(std::chrono::seconds(QueryTimeout)));
@@ -19,23 +23,28 @@ Result<Message> Client::QueryWithDeadline(const Message& question, const Context
     return QueryWithConn(question, *connection);
 }
 
-Result<Message> Client::QueryWithConn(Message question, MessageSocket& connection) const {
-    constexpr std::size_t sizeWithoutOption = 512;
-    const std::size_t size = std::max(MaxMessageSize, sizeWithoutOption);
-    if (size > sizeWithoutOption)
-        question.setOptUDPSize(static_cast<std::uint16_t>(std::min<std::size_t>(size, 65'535)));
+std::size_t Client::answerSize() const { return std::max(MaxMessageSize, sizeWithoutOption); }
 
-    auto storage = std::make_unique_for_overwrite<std::uint8_t[]>(size);
-    const std::span<std::uint8_t> buffer(storage.get(), size);
+Result<platform::Bytes> Client::pack(Message question) const {
+    if (answerSize() > sizeWithoutOption)
+        question.setOptUDPSize(static_cast<std::uint16_t>(std::min<std::size_t>(answerSize(), 65'535)));
+    platform::Bytes buffer(answerSize());
     auto packed = question.Pack(buffer);
     if (!packed) return fail(packed.error());
-    if (auto written = connection.write(*packed); !written) return fail(written.error());
+    buffer.resize(packed->size());
+    return buffer;
+}
 
+Result<Message> Client::QueryWithConn(const Message& question, MessageSocket& connection) const {
+    auto packed = pack(question);
+    if (!packed) return fail(packed.error());
+    if (auto written = connection.write(*packed); !written) return fail(written.error());
+    platform::Bytes buffer(answerSize());
     while (true) {
         auto length = connection.read(buffer);
         if (!length) return fail(length.error());
         Message answer;
-        if (auto unpacked = answer.Unpack(buffer.first(*length)); !unpacked) return fail(unpacked.error());
+        if (auto unpacked = answer.Unpack(std::span(buffer).first(*length)); !unpacked) return fail(unpacked.error());
         if (answer.Identifier == question.Identifier) return answer;
     }
 }

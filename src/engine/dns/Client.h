@@ -15,8 +15,11 @@ struct Client {
     platform::Result<Message> Query(const Message& question, const platform::Context& context) const;
     platform::Result<Message> QueryWithDeadline(const Message& question, const platform::Context& deadline) const;
     /// Answers to other questions are skipped, until the connection's context ends.
-    platform::Result<Message> QueryWithConn(Message question, platform::MessageSocket& connection) const;
+    platform::Result<Message> QueryWithConn(const Message& question, platform::MessageSocket& connection) const;
 
+    std::size_t answerSize() const; // the longest that is taken
+    /// The question as it leaves.
+    platform::Result<platform::Bytes> pack(Message question) const;
     platform::Result<platform::MessageSocket> dialDeadline(const platform::Context& deadline,
                                                            const platform::DialOptions& options = {}) const;
 };

@@ -1,10 +1,39 @@
 #include "engine/dns/DNSClient.h"
 
+#include <cerrno>
+#include <poll.h>
+
 namespace engine::dns {
 
+using namespace std::chrono_literals;
 using platform::Context;
 using platform::fail;
 using platform::Result;
+
+namespace {
+
+constexpr auto repetition = 1s;
+constexpr std::size_t mostExchanges = 256; // each has a socket
+constexpr std::size_t longestAnswer = 65'535;
+
+platform::DialOptions dialOptions(const ResolverOptions& options) {
+    if (!options.ConnCallback) return {};
+    return {.control = [callback = options.ConnCallback](int descriptor) -> Result<> {
+        if (!callback(descriptor)) return fail("new conn callback failed");
+        return {};
+    }};
+}
+
+Result<Message> queryOverTcp(const ResolverOptions& options, const Message& question, const Context& context) {
+    const Client client{.Network = "tcp", .Address = options.Address, .MaxMessageSize = longestAnswer};
+    auto connection = client.dialDeadline(context, dialOptions(options));
+    if (!connection) return fail("dial", connection.error());
+    Result<Message> answer = client.QueryWithConn(question, *connection);
+    if (!answer) return fail("query", answer.error());
+    return answer;
+}
+
+} // namespace
 
 Result<> ResolverOptions::Validate() const {
     if (Address.empty()) return fail("missing address");
@@ -13,49 +42,99 @@ Result<> ResolverOptions::Validate() const {
     return {};
 }
 
-Result<std::unique_ptr<DNSClient>> NewDNSClient(ResolverOptions options) {
+Result<std::unique_ptr<DNSClient>> NewDNSClient(ResolverOptions options, platform::Clock& clock) {
     if (auto valid = options.Validate(); !valid) return fail(valid.error());
-    return std::unique_ptr<DNSClient>(new DNSClient(std::move(options)));
+    return std::unique_ptr<DNSClient>(new DNSClient(std::move(options), clock));
 }
 
-Result<Message> DNSClient::Query(const Message& question, const Context& context) {
-    ResolverOptions options;
-    {
-        std::lock_guard guard(mutex_);
-        options = options_;
-    }
-    const Context deadline = context.withTimeout(std::chrono::seconds(options.timeout()));
-    Result<Message> answer = query("udp", options, question, deadline);
-    if (answer && answer->Truncated) return query("tcp", options, question, deadline);
-    return answer;
-}
+/// One question on its way.
+struct DNSClient::Exchange {
+    Message question;
+    Answered answered;
+    platform::Instant deadline;
+    platform::Descriptor socket;
+    platform::Source answers, repetitions; // of the socket, so they end first
+    platform::Task<> overTcp;
+};
 
-Result<Message> DNSClient::query(const std::string& network, const ResolverOptions& options, const Message& question,
-                                 const Context& deadline) {
-    platform::DialOptions dialOptions;
-    if (options.ConnCallback)
-        dialOptions.control = [&](int descriptor) -> Result<> {
-            if (!options.ConnCallback(descriptor)) return fail("new conn callback failed");
-            return {};
-        };
-    const Client client{.Network = network, .Address = options.Address, .MaxMessageSize = 65'535};
-    auto connection = client.dialDeadline(deadline, dialOptions);
-    if (!connection) return fail("dial", connection.error());
-    Result<Message> answer = client.QueryWithConn(question, *connection);
-    if (!answer) return fail("query", answer.error());
-    return answer;
+DNSClient::DNSClient(ResolverOptions options, platform::Clock& clock)
+    : options_(std::move(options)), buffer_(longestAnswer), queue_("dns client", clock) {}
+
+DNSClient::~DNSClient() {
+    queue_.sync([this] { exchanges_.clear(); }); // those over TCP use the queue
 }
 
 Result<> DNSClient::SetAddress(const std::string& address) {
     if (auto valid = ResolverOptions{address}.Validate(); !valid) return fail(valid.error());
-    std::lock_guard guard(mutex_);
-    options_.Address = address;
+    queue_.async([=, this] { options_.Address = address; });
     return {};
 }
 
 void DNSClient::SetTimeout(int seconds) {
-    std::lock_guard guard(mutex_);
-    options_.Timeout = seconds;
+    queue_.async([=, this] { options_.Timeout = seconds; });
+}
+
+void DNSClient::Query(Message question, Answered answered) {
+    queue_.async([=, this] {
+        if (exchanges_.size() == mostExchanges)
+            finish(exchanges_.begin()->first, fail("query: too many others came after it"));
+        const Number number = ++lastNumber_;
+        const std::chrono::seconds timeout(options_.timeout());
+        Exchange& exchange = exchanges_[number];
+        exchange.question = question;
+        exchange.answered = answered;
+        exchange.deadline = queue_.clock().after(timeout);
+        queue_.after(timeout, [=, this] { finish(number, fail("query", platform::ErrDeadlineExceeded)); });
+        if (auto asked = ask(number, exchange); !asked) finish(number, fail(asked.error()));
+    });
+}
+
+Result<> DNSClient::ask(Number number, Exchange& exchange) {
+    auto packed = Client{.MaxMessageSize = longestAnswer}.pack(exchange.question);
+    if (!packed) return fail("query", packed.error());
+    auto socket = platform::dialUdp(*platform::SocketAddress::parse(options_.Address), dialOptions(options_));
+    if (!socket) return fail("dial", socket.error());
+    exchange.socket = std::move(*socket);
+
+    const auto send = [descriptor = exchange.socket.get(), packed = std::move(*packed)] {
+        ::send(descriptor, packed.data(), packed.size(), MSG_NOSIGNAL); // what is lost is repeated
+    };
+    send();
+    exchange.repetitions = queue_.every(repetition, repetition, send);
+    exchange.answers = queue_.watch(exchange.socket.get(), POLLIN, [=, this](short) { receive(number); });
+    return {};
+}
+
+void DNSClient::receive(Number number) {
+    Exchange& exchange = exchanges_.at(number);
+    const ssize_t count = ::recv(exchange.socket.get(), buffer_.data(), buffer_.size(), 0);
+    if (count < 0) {
+        if (errno != EAGAIN && errno != EINTR) finish(number, fail("query", platform::lastPosixError("receive")));
+        return;
+    }
+    Message answer;
+    if (auto unpacked = answer.Unpack(std::span(buffer_).first(static_cast<std::size_t>(count))); !unpacked)
+        return finish(number, fail("query", unpacked.error()));
+    if (answer.Identifier != exchange.question.Identifier) return;
+    if (answer.Truncated)
+        askOverTcp(number, exchange);
+    else
+        finish(number, answer);
+}
+
+void DNSClient::askOverTcp(Number number, Exchange& exchange) {
+    exchange.answers.cancel();
+    exchange.repetitions.cancel();
+    exchange.overTcp = platform::Task<>(
+        "dns over tcp", Context(queue_.clock()).withDeadline(exchange.deadline),
+        [=, this, options = options_, question = exchange.question](const Context& context) {
+            queue_.async([=, this, answer = queryOverTcp(options, question, context)] { finish(number, answer); });
+        });
+}
+
+/// Does nothing for an exchange that has ended.
+void DNSClient::finish(Number number, const Result<Message>& answer) {
+    if (const auto ended = exchanges_.extract(number)) ended.mapped().answered(answer);
 }
 
 } // namespace engine::dns

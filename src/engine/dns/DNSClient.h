@@ -2,8 +2,10 @@
 // The resolver that takes the queries which the filter lets pass.
 
 #include "engine/dns/Client.h"
+#include "platform/Queue.h"
+#include "platform/Task.h"
 
-#include <mutex>
+#include <map>
 
 namespace engine::dns {
 
@@ -12,8 +14,10 @@ class DNSResolveClient {
 public:
     virtual ~DNSResolveClient() = default;
 
-    /// Blocks until the answer is here, the client's own time is over, or the context ends.
-    virtual platform::Result<Message> Query(const Message& question, const platform::Context& context) = 0;
+    /// Gets the resolver's answer, or why there is none. Must not wait.
+    using Answered = std::function<void(platform::Result<Message>)>;
+    /// Returns at once. `answered` comes once, on a thread of the client's own, unless the client is released before.
+    virtual void Query(Message question, Answered answered) = 0;
     /// Both hold for the queries that start later.
     virtual platform::Result<> SetAddress(const std::string& address) = 0;
     virtual void SetTimeout(int seconds) = 0;
@@ -21,7 +25,7 @@ public:
 
 struct ResolverOptions {
     std::string Address; // an IP address with a port: "192.0.2.1:53", "[2001:db8::1]:53"
-    int Timeout = 0;     // seconds for a whole query; 0 means 5
+    int Timeout = 0; // seconds for a whole query; 0 means 5
     /// Gets each new socket before it connects; false ends the query.
     std::function<bool(int descriptor)> ConnCallback{};
 
@@ -29,24 +33,37 @@ struct ResolverOptions {
     int timeout() const { return Timeout == 0 ? 5 : Timeout; }
 };
 
-/// Asks over UDP, and again over TCP when the answer was cut short.
+/// Asks over UDP, again every second until the answer is here, and over TCP when that was cut short. One thread serves
+/// all questions over UDP, so that unanswered ones hold up nobody.
 class DNSClient final : public DNSResolveClient {
 public:
-    platform::Result<Message> Query(const Message& question, const platform::Context& context) override;
+    ~DNSClient() override;
+
+    void Query(Message question, Answered answered) override;
     platform::Result<> SetAddress(const std::string& address) override;
     void SetTimeout(int seconds) override;
 
 private:
-    friend platform::Result<std::unique_ptr<DNSClient>> NewDNSClient(ResolverOptions options);
-    explicit DNSClient(ResolverOptions options) : options_(std::move(options)) {}
+    friend platform::Result<std::unique_ptr<DNSClient>> NewDNSClient(ResolverOptions options, platform::Clock& clock);
+    DNSClient(ResolverOptions options, platform::Clock& clock);
 
-    static platform::Result<Message> query(const std::string& network, const ResolverOptions& options,
-                                           const Message& question, const platform::Context& deadline);
+    struct Exchange;
+    using Number = std::uint64_t; // of an exchange
+    platform::Result<> ask(Number number, Exchange& exchange);
+    void receive(Number number);
+    void askOverTcp(Number number, Exchange& exchange);
+    void finish(Number number, const platform::Result<Message>& answer);
 
-    std::mutex mutex_; // never held while a query runs
+    // Touched on the queue only:
     ResolverOptions options_;
+    std::map<Number, Exchange> exchanges_;
+    Number lastNumber_ = 0;
+    platform::Bytes buffer_; // for answers
+
+    platform::Queue queue_;
 };
 
-platform::Result<std::unique_ptr<DNSClient>> NewDNSClient(ResolverOptions options);
+platform::Result<std::unique_ptr<DNSClient>> NewDNSClient(ResolverOptions options,
+                                                          platform::Clock& clock = platform::Clock::system());
 
 } // namespace engine::dns

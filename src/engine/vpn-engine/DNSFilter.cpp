@@ -4,88 +4,52 @@
 #include "engine/log/Logger.h"
 #include "engine/vpn-engine/Device.h"
 
-#include <algorithm>
 #include <fmt/ranges.h>
 
 namespace engine::vpn_engine {
 
-using dns_filter::Filter;
-using dns_filter::FilterError;
+using dns_filter::Query;
+using dns_filter::Screening;
 using platform::Bytes;
 using platform::fail;
 using platform::Result;
 
-namespace {
+DNSFilter::DNSFilter(std::shared_ptr<dns_filter::Filter> filter, const Device& device)
+    : device_(device), screening_(std::move(filter), [this](const Query& query, const Screening::Verdict& verdict) {
+          if (!answers(query, verdict)) device_.SendToServer(query.packet);
+      }) {}
 
-constexpr std::size_t largestPacket = 1'500;
-
-bool isCritical(const platform::Error& error) {
-    const auto* known = error.as<FilterError>();
-    return !known || known->IsCritical();
-}
-
-} // namespace
-
-DNSFilter::DNSFilter(std::shared_ptr<Filter> filter, const Device& device)
-    : filter_(std::move(filter)), device_(device) {
-    const unsigned pairs = std::max(2u, std::thread::hardware_concurrency());
-    for (unsigned number = 1; number <= pairs; ++number) {
-        routines_.emplace_back("DNS filter remote", [=, this](const platform::Context&) {
-            routine(remoteQueue_, "remote", number, &Filter::ResolveBlocked);
-        });
-        routines_.emplace_back("DNS filter local", [=, this](const platform::Context&) {
-            routine(localQueue_, "local", number, &Filter::ResolveBlockedLocally);
-        });
-    }
-}
-
-void DNSFilter::Close() {
-    std::lock_guard guard(closing_);
-    remoteQueue_.close();
-    localQueue_.close();
-    filter_->Close();
-    routines_.clear(); // what is still queued goes on to the server
-}
-
-Result<> DNSFilter::HandleDNSPacket(platform::ByteView packet, std::size_t offset) {
+bool DNSFilter::HandleDNSPacket(platform::ByteView packet, std::size_t offset) {
     const platform::ByteView request = packet.subspan(offset);
-    dnsPacket query{Bytes(packet.begin(), packet.end()), {}};
-    if (auto unpacked = query.message.Unpack(request); !unpacked)
-        return fail(fmt::format("unpack req: {}; packet: [{}]", unpacked.error().text(), fmt::join(request, " ")));
-    return enqueueDNSPacket(std::move(query));
-}
-
-Result<> DNSFilter::enqueueDNSPacket(dnsPacket packet) {
-    if (remoteQueue_.tryPut(std::move(packet))) return {};
-    log::Warn("{}", remoteQueue_.isClosed() ? "queue closed" : "queue full");
-    if (localQueue_.tryPut(std::move(packet))) return {};
-    return fail(localQueue_.isClosed() ? "queue closed" : "queue full");
-}
-
-void DNSFilter::routine(Queue& queue, const char* kind, unsigned number, Resolver resolver) {
-    log::Debug("Routine: DNS filter {} {} - started", kind, number);
-    while (auto packet = queue.take()) resolveQueued(*packet, resolver);
-    log::Debug("Routine: DNS filter {} {} - stopped", kind, number);
-}
-
-void DNSFilter::resolveQueued(const dnsPacket& packet, Resolver resolver) {
-    const int id = packet.message.Identifier;
-    auto answer = (*filter_.*resolver)(packet.message);
-    if (answer) {
-        if (auto written = writeDNSResponse(packet, *answer); !written)
-            log::Error("{}; id: {}", written.error().text(), id);
-        return;
+    Query query{Bytes(packet.begin(), packet.end()), {}};
+    if (auto unpacked = query.message.Unpack(request); !unpacked) {
+        log::Error("unpack req: {}; packet: [{}]", unpacked.error().text(), fmt::join(request, " "));
+        return false;
     }
-    if (isCritical(answer.error())) log::Warn("resolve blocked: {}; id: {}", answer.error().text(), id);
-    device_.SendToServer(packet.packet);
+    const std::optional<Screening::Verdict> verdict = screening_.screen(query);
+    return !verdict || answers(query, *verdict);
 }
 
-Result<> DNSFilter::writeDNSResponse(const dnsPacket& request, const dns::Message& answer) {
+/// False when the query passes.
+bool DNSFilter::answers(const Query& query, const Screening::Verdict& verdict) const {
+    const int id = query.message.Identifier;
+    if (!verdict) {
+        if (dns_filter::isWorthAWarning(verdict.error()))
+            log::Warn("resolve blocked: {}; id: {}", verdict.error().text(), id);
+        return false;
+    }
+    if (auto written = writeDNSResponse(query, *verdict); !written)
+        log::Error("{}; id: {}", written.error().text(), id);
+    return true;
+}
+
+Result<> DNSFilter::writeDNSResponse(const Query& query, const dns::Message& answer) const {
+    constexpr std::size_t largestPacket = 1'500;
     Bytes message(65'535);
     auto packed = answer.Pack(message);
     if (!packed) return fail("pack resp", packed.error());
     Bytes packet(largestPacket);
-    auto response = dnspacket::ResponseTo(packet, request.packet, *packed);
+    auto response = dnspacket::ResponseTo(packet, query.packet, *packed);
     if (!response) return fail(response.error());
     if (!device_.WriteToTunnel(*response)) return fail("write tun");
     return {};

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "platform/Bytes.h"
-#include "platform/Error.h"
 
 namespace engine::vpn_engine {
 
@@ -12,8 +11,8 @@ public:
     virtual ~DNSPacketHandler() = default;
 
     /// `packet` is a whole IP packet, with the DNS message from `offset` on; it is the caller's, so what is kept
-    /// must be copied. Success means that the handler takes care of the query; otherwise it goes its way.
-    virtual platform::Result<> HandleDNSPacket(platform::ByteView packet, std::size_t offset) = 0;
+    /// must be copied. True means that the handler takes care of the query; otherwise it goes its way.
+    virtual bool HandleDNSPacket(platform::ByteView packet, std::size_t offset) = 0;
 
     /// Comes once, when the handler is taken out; calls may still be under way. Afterwards it must not use the
     /// device any more.

@@ -60,9 +60,9 @@ public:
     platform::Result<> EnableDNSFilter(std::shared_ptr<DNSPacketHandler>);
     platform::Result<> DisableDNSFilter();
 
-    // For the handler: a query that it has kept goes on to the server, and an answer to the computer. False when
-    // the packet is lost.
-    bool SendToServer(platform::ByteView packet) const { return encrypt_.send(packet); }
+    // For the handler: a query that it has kept goes on to the server, when there is room, and an answer to the
+    // computer: false when that is lost.
+    void SendToServer(platform::ByteView packet) const { encrypt_.send(packet); }
     bool WriteToTunnel(platform::ByteView packet) const { return tunnel_.tun.write(packet); }
 
     /// Sends a packet over each connection.

@@ -79,26 +79,24 @@ bool TransporterEncrypt::read(platform::TunReader& reader) {
 
 bool TransporterEncrypt::isTaken(platform::ByteView packet, DNSPacketHandler* handler) const {
     const std::ptrdiff_t offset = dnspacket::IndexDNSMessage(packet);
-    if (offset < 0) return false;
-    const auto handled = handler->HandleDNSPacket(packet, static_cast<std::size_t>(offset));
-    if (!handled) log::Error("{}", handled.error().text());
-    return handled.has_value();
+    return offset >= 0 && handler->HandleDNSPacket(packet, static_cast<std::size_t>(offset));
 }
 
-bool TransporterEncrypt::send(platform::ByteView packet) const {
-    return send(packet, *connections_[connectionOf(packet, connections_.size())]);
+void TransporterEncrypt::send(platform::ByteView packet) const {
+    send(packet, *connections_[connectionOf(packet, connections_.size())]);
 }
 
 void TransporterEncrypt::sendOverAll(platform::ByteView packet) const {
     for (const auto& connection : connections_) send(packet, *connection);
 }
 
-bool TransporterEncrypt::send(platform::ByteView packet, const ConnClient& connection) const {
+void TransporterEncrypt::send(platform::ByteView packet, const ConnClient& connection) const {
     const auto encryption = encryption_.load();
-    platform::Bytes datagram(packet.size() + encryption->overhead());
-    const auto sealed = encryption->Encrypt(datagram, packet);
-    const auto socket = connection.socket();
-    return !sealed.empty() && ::send(socket->get(), sealed.data(), sealed.size(), MSG_NOSIGNAL) >= 0;
+    platform::DatagramSender sender;
+    const auto sealed = encryption->Encrypt(sender.room(packet.size() + encryption->overhead()), packet);
+    if (sealed.empty()) return;
+    sender.add(sealed.size());
+    sender.send(connection.socket()->get());
 }
 
 } // namespace engine::vpn_engine

@@ -27,15 +27,15 @@ public:
     /// Returns when all workers have ended.
     void stop() { workers_.stop(); }
 
-    /// Sends one packet, from any thread. False when it is lost.
-    bool send(platform::ByteView packet) const;
+    /// Sends one packet, from any thread; waits for room, as the workers do.
+    void send(platform::ByteView packet) const;
     /// Sends one packet over every connection, from any thread.
     void sendOverAll(platform::ByteView packet) const;
 
 private:
     void work();
     bool read(platform::TunReader&);
-    bool send(platform::ByteView packet, const ConnClient&) const;
+    void send(platform::ByteView packet, const ConnClient&) const;
     bool isTaken(platform::ByteView packet, DNSPacketHandler*) const;
 
     const Tunnel& tunnel_;

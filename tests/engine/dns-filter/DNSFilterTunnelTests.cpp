@@ -18,7 +18,6 @@ using platform::Bytes;
 using platform::ByteView;
 using platform::Context;
 using testing::Contains;
-using testing::HasSubstr;
 using testing::StartsWith;
 
 Message question(const std::string& name, std::uint16_t id) {
@@ -46,13 +45,14 @@ protected:
         int pair[2];
         EXPECT_EQ(::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, pair), 0);
         computer.emplace(platform::Descriptor(pair[0]));
+        reader.emplace(*computer);
         interface = platform::Descriptor(::dup(pair[1]));
         filterServer.service.setCategories("bad.example", 1);
         filter =
             std::move(*NewFilterWithOptions({.ServerURL = filterServer.url(), .ServerName = filterServer.hostname}));
         filter->SetCategories(1);
         tunnel = std::make_unique<DNSFilterTunnel>(
-            platform::Descriptor(pair[1]), filter, *dns::NewDNSClient({resolver->address(), 0}),
+            platform::Descriptor(pair[1]), filter, std::move(*dns::NewDNSClient({resolver->address(), 0})),
             log::Logger([this](log::Level level, std::int64_t, const std::string& text) {
                 if (level == log::LevelDebug) return;
                 std::lock_guard guard(mutex);
@@ -66,11 +66,13 @@ protected:
 
     /// The next answer that comes back.
     Message receive() {
-        platform::TunReader reader(*computer);
-        pollfd readable{computer->descriptor(), POLLIN, 0};
-        EXPECT_EQ(::poll(&readable, 1, 10'000), 1) << "no answer";
-        reader.fill();
-        const auto packet = reader.next();
+        auto packet = reader->next();
+        if (packet.empty()) {
+            pollfd readable{computer->descriptor(), POLLIN, 0};
+            EXPECT_EQ(::poll(&readable, 1, 10'000), 1) << "no answer";
+            reader->fill();
+            packet = reader->next();
+        }
         const auto layout = platform::IpPacket::parse(packet);
         Message answer;
         if (layout) {
@@ -95,6 +97,7 @@ protected:
             return resolverAnswers ? std::vector{peer::addressFor(query.message)} : std::vector<Message>();
         }));
     std::optional<platform::Tun> computer;
+    std::optional<platform::TunReader> reader;
     platform::Descriptor interface; // as the host keeps it
     std::shared_ptr<Filter> filter;
     std::unique_ptr<DNSFilterTunnel> tunnel;
@@ -133,32 +136,23 @@ TEST_F(DNSFilterTunnelTest, AFailedServiceHarmsNobody) {
     EXPECT_THAT(logged(), Contains(StartsWith("resolve: query: ")));
 }
 
-TEST_F(DNSFilterTunnelTest, KeepsAnsweringWhileTheServiceIsSlowAndEndsAtOnce) {
+TEST_F(DNSFilterTunnelTest, ASilentServiceHoldsUpNoNameAndEndsAtOnce) {
     send(question("bad.example", 1));
     receive();
     filterServer.faults.set({.silent = true});
-    filter->SetResolverTimeout(0);
-    filterServer.requests.clear();
-
-    // A lookup on every thread, then as many packets as may wait for one.
-    std::uint16_t id = 100;
-    const std::size_t threads = std::thread::hardware_concurrency();
-    while (filterServer.requests.all().size() < threads) {
-        if (id < 100 + threads) send(question("slow" + std::to_string(id), id)), ++id;
-        std::this_thread::yield();
-    }
-    for (int i = 0; i < 512; ++i) send(question("waiting", 2));
+    for (std::uint16_t id = 100; id < 200; ++id) send(question("name" + std::to_string(id), id));
     send(question("bad.example", 3));
-    EXPECT_EQ(std::get<dns::A>(receive().Answer.at(0)).IPv4.at(0), 127);
-    send(question("unknown", 4));
-    EXPECT_EQ(receive().Identifier, 4);
-    EXPECT_THAT(logged(), Contains("filter queue is full"));
+    Message answer = receive();
+    EXPECT_EQ(answer.Identifier, 3);
+    EXPECT_EQ(std::get<dns::A>(answer.Answer.at(0)).IPv4.at(0), 127);
+    const auto start = platform::Clock::system().now();
+    for (int i = 0; i < 100; ++i) EXPECT_GE(receive().Identifier, 100);
+    EXPECT_LT(platform::Clock::system().now() - start, 3s);
 
     tunnel->Close();
     tunnel->Close();
     auto ended = loop.wait(Context().withTimeout(10s));
     EXPECT_TRUE(ended) << ended.error().text();
-    EXPECT_THAT(logged(), Not(Contains(HasSubstr("; id: 2"))));
     // Packets that come now are for whoever uses the interface next.
     const Bytes late = packetOf(question("late", 5));
     computer->write(late);

@@ -103,7 +103,7 @@ TEST_F(DNSFilterTest, LetsPassWhatItNeedNotAskFor) {
     const std::pair<Message, platform::Error> cases[] = {{two, ErrInvalidQuestion},
                                                          {none, ErrInvalidQuestion},
                                                          {chaos, ErrInvalidClass},
-                                                         {question("filter.tellun.example"), ErrNotBlocked}};
+                                                         {question("Filter.tellun.example"), ErrNotBlocked}};
     for (const auto& [request, error] : cases) {
         auto result = filter->ResolveBlocked(request);
         EXPECT_TRUE(result.error().is(error)) << result.error().text();

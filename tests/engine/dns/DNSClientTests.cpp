@@ -1,7 +1,7 @@
 #include "engine/dns/DNSClient.h"
 #include "peer/dns/Resolver.h"
+#include "platform/Channel.h"
 
-#include <future>
 #include <gmock/gmock.h>
 
 namespace engine::dns {
@@ -10,7 +10,6 @@ namespace {
 using namespace std::chrono_literals;
 using peer::Resolver;
 using platform::Context;
-using platform::ErrDeadlineExceeded;
 
 Message question(std::string name = "www.example") {
     Message message;
@@ -32,6 +31,13 @@ TEST(DNSClientTest, AcceptsOnlyAddressesWithPorts) {
     EXPECT_FALSE(client->SetAddress("192.0.2.1"));
 }
 
+/// Asks, and waits for the answer.
+platform::Result<Message> answerTo(const Message& question, DNSClient& client) {
+    const platform::Promise<Message> answered;
+    client.Query(question, [=](const auto& answer) { answered.settle(answer); });
+    return answered.wait(Context().withTimeout(20s));
+}
+
 TEST(DNSClientTest, AsksOverUdpAndSkipsForeignAnswers) {
     auto server = resolver([](const Resolver::Query& query, const Context&) {
         Message foreign = peer::addressFor(query.message, "192.0.2.66");
@@ -40,7 +46,7 @@ TEST(DNSClientTest, AsksOverUdpAndSkipsForeignAnswers) {
     });
     int seen = -1;
     auto client = *NewDNSClient({server->address(), 0, [&](int socket) { return (seen = socket) >= 0; }});
-    auto answer = client->Query(question(), Context());
+    auto answer = answerTo(question(), *client);
     ASSERT_TRUE(answer) << answer.error().text();
     EXPECT_EQ(std::get<A>(answer->Answer[0]).IPv4, (platform::Bytes{192, 0, 2, 77}));
     EXPECT_GE(seen, 0);
@@ -50,51 +56,54 @@ TEST(DNSClientTest, AsksOverUdpAndSkipsForeignAnswers) {
 
 TEST(DNSClientTest, RepeatsACutAnswerOverTcpWithinTheSameTime) {
     std::atomic<bool> silentOverTcp = false;
-    auto server = resolver([&](const Resolver::Query& query, const Context& context) -> std::vector<Message> {
+    auto server = resolver([&](const Resolver::Query& query, const Context&) -> std::vector<Message> {
         Message answer = NewResponse(query.message);
         answer.Truncated = !query.overTcp;
         if (query.overTcp && silentOverTcp) return {};
-        if (!query.overTcp)
-            context.sleep(20ms);
-        else // longer than one read
+        if (query.overTcp) // longer than one read
             for (int i = 0; i < 2900; ++i) answer.Answer.push_back(TXT{{"www.example", 1, 5}, {"some text"}});
         return {answer};
     });
-    auto client = *NewDNSClient({server->address()});
-    auto answer = client->Query(question(), Context());
+    auto client = *NewDNSClient({server->address(), 1});
+    auto answer = answerTo(question(), *client);
     ASSERT_TRUE(answer) << answer.error().text();
     EXPECT_EQ(answer->Answer.size(), 2900u);
     EXPECT_EQ(server->queries().size(), 2u);
 
     silentOverTcp = true;
-    auto start = platform::Clock::system().now();
-    answer = client->Query(question(), Context().withTimeout(100ms));
-    EXPECT_EQ(answer.error().text(), "query: context deadline exceeded");
-    EXPECT_LT(platform::Clock::system().now() - start, 2s);
+    EXPECT_EQ(answerTo(question(), *client).error().text(), "query: context deadline exceeded");
+}
+
+// One answer in ten is missing, as over a bad radio link.
+TEST(DNSClientTest, LostAnswersHoldUpNobody) {
+    std::atomic<int> asked = 0;
+    auto server = resolver([&](const Resolver::Query& query, const Context&) {
+        return ++asked % 10 == 0 ? std::vector<Message>() : std::vector{peer::addressFor(query.message)};
+    });
+    auto client = *NewDNSClient({server->address()});
+    constexpr int questions = 200;
+    platform::Channel<bool> answers(questions);
+    const auto start = platform::Clock::system().now();
+    for (int i = 0; i < questions; ++i)
+        client->Query(question(), [&](const auto& answer) { answers.tryPut(answer.has_value()); });
+    for (int i = 0; i < questions; ++i) EXPECT_EQ(answers.take(Context().withTimeout(20s)), true);
+    EXPECT_LT(platform::Clock::system().now() - start, 4s);
 }
 
 TEST(DNSClientTest, TellsWhatWentWrong) {
-    std::promise<void> asked;
-    std::unique_ptr<Resolver> silent = resolver([&](auto&, auto&) {
-        asked.set_value();
-        return std::vector<Message>();
-    });
-    auto client = *NewDNSClient({silent->address()});
+    std::unique_ptr<Resolver> silent = resolver([](auto&, auto&) { return std::vector<Message>(); });
     platform::VirtualClock clock;
-    platform::Task<Message> query("query", Context(clock),
-                                  [&](const Context& context) { return client->Query(question(), context); });
-    asked.get_future().wait();
+    auto client = *NewDNSClient({silent->address()}, clock);
+    const platform::Promise<Message> late;
+    client->Query(question(), [=](const auto& answer) { late.settle(answer); });
     clock.advance(4999ms);
-    EXPECT_FALSE(query.isFinished());
+    EXPECT_FALSE(late.isSettled());
     clock.advance(1ms);
-    auto late = query.wait(Context().withTimeout(10s));
-    EXPECT_EQ(late.error().text(), "query: context deadline exceeded");
-    EXPECT_TRUE(late.error().is(ErrDeadlineExceeded));
-    EXPECT_EQ(silent->queries().size(), 1u);
+    EXPECT_EQ(late.wait().error().text(), "query: context deadline exceeded");
 
-    EXPECT_EQ(client->Query(question("a..b"), Context()).error().text(), "query: no room to pack message");
+    EXPECT_EQ(answerTo(question("a..b"), *client).error().text(), "query: no room to pack message");
     auto refused = *NewDNSClient({silent->address(), 1, [](int) { return false; }});
-    EXPECT_EQ(refused->Query(question(), Context()).error().text(), "dial: new conn callback failed");
+    EXPECT_EQ(answerTo(question(), *refused).error().text(), "dial: new conn callback failed");
 }
 
 TEST(DNSClientTest, SmallBuffersAskForNothingAndTakeNoMore) {

@@ -189,11 +189,10 @@ TEST(DeviceTest, ShrugsOffWhatIsNoDatagramOfTheServer) {
 
 TEST(DeviceTest, ShowsDNSQueriesToItsFilter) {
     struct Filter final : DNSPacketHandler {
-        platform::Result<> HandleDNSPacket(platform::ByteView packet, std::size_t offset) override {
+        bool HandleDNSPacket(platform::ByteView packet, std::size_t offset) override {
             EXPECT_EQ(offset, 28u);
-            if (platform::textOf(packet).ends_with("no query")) return platform::fail("unpack req: too short");
-            taken.put(Bytes(packet.begin(), packet.end()), platform::Context());
-            return {};
+            if (platform::textOf(packet).ends_with("passes")) return false;
+            return taken.put(Bytes(packet.begin(), packet.end()), platform::Context());
         }
         void Close() override { isClosed = true; }
         platform::Channel<Bytes> taken{8};
@@ -205,13 +204,13 @@ TEST(DeviceTest, ShowsDNSQueriesToItsFilter) {
     EXPECT_EQ(loopback.device->EnableDNSFilter(filter).error().text(), "dns filtering already enabled");
 
     put(loopback.clientHost, udpTo(53, "blocked"));
-    put(loopback.clientHost, udpTo(53, "no query"));
+    put(loopback.clientHost, udpTo(53, "passes"));
     put(loopback.clientHost, udpTo(54, "other"));
-    EXPECT_THAT(get(loopback.serverHost), EndsWith("no query"));
+    EXPECT_THAT(get(loopback.serverHost), EndsWith("passes"));
     EXPECT_THAT(get(loopback.serverHost), EndsWith("other"));
 
     const Bytes query = filter->taken.take().value();
-    EXPECT_TRUE(loopback.device->SendToServer(query));
+    loopback.device->SendToServer(query);
     EXPECT_THAT(get(loopback.serverHost), EndsWith("blocked"));
     EXPECT_TRUE(loopback.device->WriteToTunnel(platform::bytesOf("E: answer")));
     EXPECT_EQ(get(loopback.clientHost), "E: answer");

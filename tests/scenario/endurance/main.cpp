@@ -75,6 +75,9 @@ private:
     void wake() { command("wake"); }
     void block() { command("send enable-blocker 4 " + std::string(World::filterAddress)); }
     void unblock() { command("send disable-blocker"); }
+    void silenceFilter() { world_.filterFaults.set({.silent = true}); }
+    void wakeFilter() { world_.filterFaults.set({}); }
+    void loseNames() { world_.losesNames = !world_.losesNames; }
     void restart() {
         world_.tunnel->kill(between(0, 1) ? SIGKILL : SIGTERM);
         world_.tunnel->wait();
@@ -96,6 +99,9 @@ private:
             {"wake", &Endurance::wake},
             {"block", &Endurance::block},
             {"unblock", &Endurance::unblock},
+            {"silence the filter service", &Endurance::silenceFilter},
+            {"wake the filter service", &Endurance::wakeFilter},
+            {"lose names, or no longer", &Endurance::loseNames},
             {"restart", &Endurance::restart, true},
         };
         const Step& next = steps[between(0, std::size(steps) - 1)];
@@ -123,6 +129,11 @@ private:
 
     /// Empty while it is in between.
     std::string wholeState() {
+        const std::string state = stateOfTraffic();
+        const bool needsNames = state == "connected" || state == "paused";
+        return needsNames && world_.lookUp("any.example").empty() ? "" : state;
+    }
+    std::string stateOfTraffic() {
         if (world_.tunnel->hasEnded()) {
             mayLeave_ = true;
             const int status = world_.tunnel->wait();

@@ -67,8 +67,9 @@ std::unique_ptr<peer::Peer> World::startServer(const rig::Host& host, const std:
 }
 
 void World::startNames(const rig::Host& host, const std::string& address) {
-    auto answer = [](const peer::Resolver::Query& query, const platform::Context&) {
-        return std::vector{peer::addressFor(query.message, "192.0.2.1")};
+    auto answer = [this](const peer::Resolver::Query& query, const platform::Context&) {
+        const bool isLost = losesNames && ++askedNames_ % 10 == 0;
+        return isLost ? std::vector<engine::dns::Message>() : std::vector{peer::addressFor(query.message, "192.0.2.1")};
     };
     names_.push_back(host.run([&] { return std::move(*peer::Resolver::start(answer, address, 53)); }));
 }
@@ -76,7 +77,7 @@ void World::startNames(const rig::Host& host, const std::string& address) {
 void World::startFilter(const rig::Host& host) {
     filters_.push_back(host.run([&] {
         return std::move(*peer::HttpServer::start(
-            {"filter", filterAddress, 443, filterIdentities_, filterFaults_, filterRequests_, filter.service()}));
+            {"filter", filterAddress, 443, filterIdentities_, filterFaults, filterRequests_, filter.service()}));
     }));
 }
 

@@ -33,6 +33,9 @@ public:
     /// The web-filter service, at `filterAddress` wherever traffic comes out.
     static constexpr const char* filterAddress = "192.0.2.1";
     peer::WebFilter filter;
+    peer::Adjustable<peer::Faults> filterFaults;
+    /// Whether every tenth question to a resolver stays without an answer, as over a bad radio link.
+    std::atomic<bool> losesNames = false;
     /// What a program of the user's gets for a name: its addresses, one a line.
     std::string lookUp(const std::string& name) const;
 
@@ -79,7 +82,7 @@ private:
     std::optional<TemporaryFolder> root_{std::in_place};
     std::vector<std::unique_ptr<peer::Resolver>> names_;
     peer::ServerIdentities filterIdentities_{peer::buildAuthority(), peer::WebFilterServer::hostname};
-    peer::Adjustable<peer::Faults> filterFaults_;
+    std::atomic<int> askedNames_ = 0;
     peer::RequestLog filterRequests_;
     std::vector<std::unique_ptr<peer::HttpServer>> filters_;
     std::vector<std::unique_ptr<rig::Capture>> links_;

@@ -1,0 +1,71 @@
+#include "engine/dns-filter/Screening.h"
+
+#include "peer/dns/WebFilter.h"
+
+#include <gtest/gtest.h>
+
+namespace engine::dns_filter {
+namespace {
+
+using namespace std::chrono_literals;
+using platform::Context;
+
+class ScreeningTest : public testing::Test {
+protected:
+    ScreeningTest() {
+        server.service.setCategories("bad.example", 1);
+        filter->SetCategories(1);
+    }
+
+    /// "blocked" or "passes"; with "late: " before it when the query had to wait.
+    std::string verdictOn(const std::string& name) {
+        Query query;
+        query.message.Question = {{name, dns::A::typeCode, 1}};
+        const auto text = [](const auto& verdict) { return std::string(verdict ? "blocked" : "passes"); };
+        if (const auto verdict = screening.screen(query)) return text(*verdict);
+        const auto verdict = late.take(Context().withTimeout(10s));
+        return verdict ? "late: " + text(*verdict) : "lost";
+    }
+
+    peer::WebFilterServer server;
+    std::shared_ptr<Filter> filter =
+        std::move(*NewFilterWithOptions({.ServerURL = server.url(), .ServerName = server.hostname}));
+    platform::Channel<Screening::Verdict> late{10};
+    Screening screening{filter, [this](const Query&, const Screening::Verdict& verdict) { late.tryPut(verdict); }};
+};
+
+TEST_F(ScreeningTest, ASilentServiceIsLeftAloneUntilItAnswersAgain) {
+    EXPECT_EQ(verdictOn("bad.example"), "late: blocked");
+    EXPECT_EQ(verdictOn("bad.example"), "blocked");
+    EXPECT_EQ(verdictOn("good.example"), "late: passes");
+    EXPECT_EQ(verdictOn("good.example"), "passes");
+
+    filter->SetResolverTimeout(2);
+    filter->InvalidateCache();
+    server.faults.set({.silent = true});
+    const auto start = platform::Clock::system().now();
+    EXPECT_EQ(verdictOn("bad.example"), "late: passes");
+    EXPECT_LT(platform::Clock::system().now() - start, 2s) << "it waited for the lookup's end";
+    const auto eventually = [&](const std::string& wanted) {
+        std::string verdict;
+        for (int i = 0; i < 100 && (verdict = verdictOn("bad.example")) != wanted; ++i)
+            std::this_thread::sleep_for(100ms);
+        return verdict;
+    };
+    EXPECT_EQ(eventually("passes"), "passes");
+    server.faults.set({});
+    EXPECT_EQ(eventually("blocked"), "blocked");
+}
+
+TEST_F(ScreeningTest, ClosingLetsPassWhatWaits) {
+    server.faults.set({.silent = true});
+    Query query;
+    query.message.Question = {{"bad.example", dns::A::typeCode, 1}};
+    EXPECT_FALSE(screening.screen(query));
+    screening.Close();
+    EXPECT_EQ(late.size(), 1u);
+    EXPECT_FALSE(screening.screen(query).value());
+}
+
+} // namespace
+} // namespace engine::dns_filter
