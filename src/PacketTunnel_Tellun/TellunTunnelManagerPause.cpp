@@ -22,6 +22,7 @@ void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
         if (isPaused()) return logTunnel("VPN already paused");
         logTunnel("Pausing VPN for {}s", seconds);
         setPaused(true);
+        s_.packetTunnelInterface->pauseDidChange(surroundings_.clock.date() + static_cast<double>(seconds));
         onConnectionQueue([this] { s_.webContentBlockerManager->stopVpnWebContentBlocker(); });
         wakeReconnectFallback_.cancel();
         wakeReconnectFallback_ = {};
@@ -82,6 +83,7 @@ void TellunTunnelManager::resumeVPN() {
         if (s_.tunnelPreferences->isWebContentBlockerEnabled.get())
             s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
         setPaused(false);
+        s_.packetTunnelInterface->pauseDidChange(std::nullopt);
         fullRestartRetryCount_ = 0;
         connectFreshSession("Resume");
     });

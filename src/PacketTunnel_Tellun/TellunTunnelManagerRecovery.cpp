@@ -9,6 +9,7 @@
 namespace kestovane {
 
 using namespace std::chrono_literals;
+using platform::fail;
 using platform::Result;
 
 namespace {
@@ -151,11 +152,11 @@ void TellunTunnelManager::connectFreshSession(const std::string& reason) {
     const auto tunnel = surroundings_.acquireTunnel();
     if (!tunnel) {
         logTunnelError("{}: could not acquire tunnel fd", reason);
-        s_.packetTunnelInterface->endProcess();
+        s_.packetTunnelInterface->endProcess(fail("its device is gone"));
     }
     if (!storedDynamicOptions_) {
         logTunnelError("{}: missing stored options", reason);
-        s_.packetTunnelInterface->endProcess();
+        s_.packetTunnelInterface->endProcess(fail("it has never been started"));
     }
     storedPhysicalGateway_ = surroundings_.defaultGateway();
     refreshNetworkFingerprint();
@@ -213,7 +214,7 @@ void TellunTunnelManager::scheduleFullClientRestartRetry() {
     if (isPaused()) return logTunnel("Full client restart retry skipped — VPN is paused");
     if (++fullRestartRetryCount_ > mostRetries) {
         logTunnelError("Full client restart: exhausted {} retries, exiting", mostRetries);
-        s_.packetTunnelInterface->endProcess();
+        s_.packetTunnelInterface->endProcess(fail("no connection to its server"));
     }
     logTunnel("Full client restart: scheduling retry {}/{}", fullRestartRetryCount_, mostRetries);
     restartNetworkMonitoring();

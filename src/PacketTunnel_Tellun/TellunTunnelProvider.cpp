@@ -61,8 +61,10 @@ std::shared_ptr<UdpSession> TellunTunnelProvider::createUDPSessionThroughTunnel(
     return host_.createUDPSessionThroughTunnel(host, port);
 }
 
-void TellunTunnelProvider::endProcess() {
-    host_.endProcess(0);
+void TellunTunnelProvider::pauseDidChange(std::optional<platform::Date> until) { host_.pauseDidChange(until); }
+
+void TellunTunnelProvider::endProcess(const platform::Result<>& end) {
+    host_.endProcess(end);
     std::abort(); // the compiler does not see that the call never returns
 }
 

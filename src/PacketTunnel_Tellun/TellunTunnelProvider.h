@@ -31,7 +31,8 @@ public:
     void flushDnsCache(platform::tunnel::Completion completionHandler) override;
     std::shared_ptr<platform::tunnel::UdpSession> createUDPSessionThroughTunnel(const std::string& host,
                                                                                 const std::string& port) override;
-    [[noreturn]] void endProcess() override;
+    void pauseDidChange(std::optional<platform::Date> until) override;
+    [[noreturn]] void endProcess(const platform::Result<>& end) override;
 
 private:
     using KRPacketTunnelProvider::KRPacketTunnelProvider;

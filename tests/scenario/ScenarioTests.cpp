@@ -97,8 +97,10 @@ TEST_F(Scenario, PausesAndResumes) {
     // A new process goes on with the pause, until it is told to end it.
     world.run("send pause 300");
     EXPECT_EQ(world.traffic(world.gateway), "") << "in the second pause\n" << world.story();
-    world.tunnel->kill(SIGKILL);
+    world.tunnel->kill(SIGTERM); // as a service is restarted
+    EXPECT_EQ(world.tunnel->wait(), 0);
     ASSERT_TRUE(world.connect()) << world.story();
+    EXPECT_THAT(world.tunnel->output(), testing::ContainsRegex(": paused for 2[0-9][0-9] s"));
     EXPECT_TRUE(isPaused());
     EXPECT_EQ(world.traffic(world.gateway), "") << "in the pause of a new process\n" << world.story();
     world.run("send resume");

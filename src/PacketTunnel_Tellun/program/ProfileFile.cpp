@@ -2,6 +2,7 @@
 
 #include "KRModels/api/KRClusterType.h"
 #include "KRModels/connection/ControlTransportPreference.h"
+#include "KRModels/connection/KRVPNProviderConfiguration.h"
 #include "KRModels/connection/VpnSettingsKey.h"
 #include "KRSecurity/KeychainManager.h"
 
@@ -186,9 +187,15 @@ Result<ProfileFile> ProfileFile::read(const std::filesystem::path& file) {
     return ProfileFile(std::move(*json));
 }
 
-Result<platform::host::TunnelProfile> ProfileFile::install() const {
+bool ProfileFile::isOnDemand() const {
+    const auto configuration = KRVPNProviderConfiguration::from(propertiesOf(json_["providerConfiguration"]));
+    return isOnDemandEnabled(configuration.options.connectOnDemandOption);
+}
+
+Result<platform::host::TunnelProfile> ProfileFile::install(const std::optional<std::string>& server) const {
     const Json& provider = json_["providerConfiguration"];
     PropertyMap configuration = propertiesOf(provider);
+    if (server) configuration[VpnSettingsKey::serverIP] = *server;
     auto password = store(json_);
     if (!password) return fail("keep the password", password.error());
     if (json_.contains("webContentBlockerAccount")) {

@@ -7,6 +7,7 @@
 #include "PacketTunnel_Tellun/program/ProfileFile.h"
 #include "platform/Bundle.h"
 #include "platform/host/ControlSocket.h"
+#include "platform/host/Supervisor.h"
 
 #include <fmt/format.h>
 #include <iostream>
@@ -46,15 +47,17 @@ int complain(const platform::Error& error) {
 int connect(const std::string& profileFile) {
     auto file = ProfileFile::read(profileFile);
     if (!file) return complain(file.error());
-    auto host = platform::host::TunnelHost::prepare(Places::ofTheSystem());
-    if (!host) return complain(host.error());
-    auto profile = file->install();
-    if (!profile) return complain(profile.error());
-    (*host)->run(
-        std::move(*profile), [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); },
-        [] {
-            if (const auto log = DiagLog::shared()->tellunFileLog) log->flush();
-        });
+    auto supervisor = platform::host::Supervisor::prepare(Places::ofTheSystem());
+    if (!supervisor) return complain(supervisor.error());
+    return supervisor->run({
+        .isOnDemand = file->isOnDemand(),
+        .profile = [&](const auto& server) { return file->install(server); },
+        .makeProvider = [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); },
+        .beforeEnd =
+            [] {
+                if (const auto log = DiagLog::shared()->tellunFileLog) log->flush();
+            },
+    });
 }
 
 /// A secret that is typed is not shown.

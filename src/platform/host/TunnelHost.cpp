@@ -1,17 +1,17 @@
 #include "platform/host/TunnelHost.h"
 
 #include "platform/Background.h"
+#include "platform/Dial.h"
+#include "platform/SocketAddress.h"
 #include "platform/host/ControlSocket.h"
 #include "platform/host/DnsCache.h"
+#include "platform/host/Say.h"
 #include "platform/host/SleepSignal.h"
 #include "platform/network/InterfaceUdpSession.h"
 #include "platform/packets/Tun.h"
 
-#include <csignal>
-#include <cstdio>
-#include <fmt/format.h>
+#include <cmath>
 #include <mutex>
-#include <sys/stat.h>
 
 namespace platform::host {
 
@@ -19,26 +19,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The system's numbers for the reason of a stop.
-constexpr int stoppedByUser = 1;
-constexpr int providerFailed = 2;
-
-constexpr int stopSignals[] = {SIGINT, SIGTERM, SIGHUP};
-
-/// A line for whoever started the program.
-void say(const std::string& text) { fmt::print(stderr, "tellun-tunnel: {}\n", text); }
-
-Result<> makeFolder(const std::filesystem::path& folder, mode_t mode) {
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    if (error == std::errc::permission_denied) return fail("a tunnel needs root, to make " + folder.string());
-    if (error) return fail("make " + folder.string(), Error(error.message()));
-    struct stat state{};
-    if (::stat(folder.c_str(), &state) != 0 || state.st_uid != ::geteuid())
-        return fail(folder.string() + " belongs to another user");
-    if (::chmod(folder.c_str(), mode) != 0) return fail(lastPosixError("set the mode of " + folder.string()));
-    return {};
-}
+constexpr int providerFailed = 2; // the system's number for the reason of a stop
 
 ControlReply replyWith(ControlReply::Kind kind, std::string_view text) {
     const ByteView bytes = bytesOf(text);
@@ -47,34 +28,19 @@ ControlReply replyWith(ControlReply::Kind kind, std::string_view text) {
 
 } // namespace
 
-Result<std::unique_ptr<TunnelHost>> TunnelHost::prepare(const Places& places) {
-    // Everybody may find the control socket, to be told that it isn't for them.
-    if (auto made = makeFolder(places.runFolder, 0755); !made) return fail(made.error());
-    if (auto made = makeFolder(places.keepFolder, 0700); !made) return fail(made.error());
-    auto guard = Guard::start(places.lockFile(), [places] { return MachineSettings::undo(places); });
-    if (!guard) return fail(guard.error());
-
-    // For all threads to come: `run` takes them.
-    sigset_t signals;
-    sigemptyset(&signals);
-    for (int signal : stopSignals) sigaddset(&signals, signal);
-    ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-    ::signal(SIGPIPE, SIG_IGN);
-    return std::unique_ptr<TunnelHost>(new TunnelHost(places, std::move(*guard)));
-}
-
-TunnelHost::TunnelHost(const Places& places, Guard guard) : places_(places), guard_(std::move(guard)) {}
+TunnelHost::TunnelHost(const Places& places, int device, TunnelRecord& record)
+    : places_(places), deviceName_(tunDeviceName(device)), record_(record) {}
 TunnelHost::~TunnelHost() = default;
 
-Result<> TunnelHost::open(const MakeProvider& makeProvider) {
-    auto device = createTunDevice(places_.device);
-    if (!device) return fail(device.error());
-    device_ = std::move(*device);
-    deviceName_ = tunDeviceName(device_.get());
+Result<> TunnelHost::open(const TunnelExtension& extension) {
+    in_addr server{record_.server};
+    auto profile = extension.profile(server.s_addr ? std::optional(textOf(server)) : std::nullopt);
+    if (!profile) return fail(profile.error());
+    profile_ = std::move(*profile);
     auto settings = MachineSettings::open(places_, deviceName_, answers_);
     if (!settings) return fail(settings.error());
     settings_ = std::move(*settings);
-    provider_ = makeProvider(*this);
+    provider_ = extension.makeProvider(*this);
     auto control = ControlServer::start(
         places_.controlSocket(), [this](ControlRequest request, auto reply) { answer(request, std::move(reply)); });
     if (!control) return fail(control.error());
@@ -82,48 +48,64 @@ Result<> TunnelHost::open(const MakeProvider& makeProvider) {
     return {};
 }
 
-void TunnelHost::run(TunnelProfile profile, const MakeProvider& makeProvider, Closure beforeEnd) {
-    profile_ = std::move(profile);
-    beforeEnd_ = std::move(beforeEnd);
-    if (auto opened = open(makeProvider); !opened) {
-        say(opened.error().text());
-        endProcess(1);
+void TunnelHost::run(const TunnelExtension& extension, std::optional<Duration> delay) {
+    beforeEnd_ = extension.beforeEnd;
+    if (auto opened = open(extension); !opened) endProcess(opened);
+    if (delay) {
+        profile_.startOptions.reset(); // they belonged to the user's own start
+        startAfter(*delay);
+    } else {
+        calls_.async([this] { start(); });
     }
-    say(fmt::format("connecting to {} through {} …", profile_.name, deviceName_));
-    start();
     sleepSignal_ = SleepSignal::start([this](Closure ready) { sleep(std::move(ready)); },
                                       [this] { calls_.async([this] { provider_->wake(); }); });
 
     sigset_t signals;
     sigemptyset(&signals);
-    for (int signal : stopSignals) sigaddset(&signals, signal);
-    for (bool isAsked = false;; isAsked = true) {
-        while (::sigwaitinfo(&signals, nullptr) < 0) continue;
-        if (isAsked) {
-            say("ended at once");
-            endProcess(1);
-        }
-        say("disconnecting … (once more: at once)");
-        stop(stoppedByUser);
-    }
+    sigaddset(&signals, stopSignal);
+    for (siginfo_t signal;;)
+        if (::sigwaitinfo(&signals, &signal) == stopSignal) stop(signal.si_value.sival_int);
+}
+
+void TunnelHost::startAfter(Duration delay) {
+    const double pauseLeft = record_.pauseLeft();
+    if (pauseLeft == 0) settings_->set(tunnel::NetworkSettings::nothingLeaves(), [](const Result<>&) {});
+    calls_.after(pauseLeft > 0 ? std::min(delay, fromSeconds(pauseLeft)) : delay, [this] { start(); });
+    // One that came during the last start counts, too.
+    auto handler = [this, isNew = record_.beganOffline.load()](const NetworkPath& path) mutable {
+        if (std::exchange(isNew, true) && path.status == NetworkPath::Status::satisfied) start();
+    };
+    if (auto paths = PathMonitor::start(calls_, handler)) paths_ = std::move(*paths);
 }
 
 void TunnelHost::start() {
-    calls_.async([this] {
-        provider_->startTunnel(profile_.startOptions, [this](const Result<>& started) {
-            if (!started) {
-                say("not connected: " + started.error().text());
-                endProcess(1);
-            }
-            Phase expected = Phase::connecting;
-            if (phase_.compare_exchange_strong(expected, Phase::connected)) say("connected");
-        });
+    Phase expected = Phase::waiting;
+    if (!phase_.compare_exchange_strong(expected, Phase::connecting)) return;
+    if (paths_) record_.beganOffline = paths_->currentPath().status != NetworkPath::Status::satisfied;
+    say(fmt::format("connecting to {} through {} …", profile_.name, deviceName_));
+    provider_->startTunnel(profile_.startOptions, [this](const Result<>& started) {
+        if (!started) endProcess(started);
+        record_.hasConnected = record_.isConnected = true;
+        Phase expected = Phase::connecting;
+        if (phase_.compare_exchange_strong(expected, Phase::connected)) say(state());
     });
 }
 
 void TunnelHost::stop(int reason) {
     if (phase_.exchange(Phase::stopping) == Phase::stopping) return;
+    record_.isStopping = reason != providerFailed;
     calls_.async([this, reason] { provider_->stopTunnel(reason, [] {}); }); // it ends the process itself
+}
+
+void TunnelHost::pauseDidChange(std::optional<Date> until) {
+    record_.pausedUntil = until ? until->secondsSince1970 : 0;
+    if (phase_ == Phase::connected) say(until ? state() : "the pause is over");
+}
+
+std::string TunnelHost::state() const {
+    const double pauseLeft = record_.pauseLeft();
+    if (pauseLeft == 0) return "connected";
+    return fmt::format("paused for {:.0f} s: traffic leaves outside the VPN", std::ceil(pauseLeft));
 }
 
 void TunnelHost::sleep(Closure done) {
@@ -132,6 +114,9 @@ void TunnelHost::sleep(Closure done) {
 
 void TunnelHost::setTunnelNetworkSettings(std::optional<tunnel::NetworkSettings> settings,
                                           tunnel::Completion completion) {
+    if (const auto server = settings ? SocketAddress::from(settings->remoteAddress, 0) : std::nullopt;
+        server && server->family() == AF_INET && !server->isLoopback())
+        record_.server = reinterpret_cast<const sockaddr_in*>(server->data())->sin_addr.s_addr;
     settings_->set(std::move(settings), std::move(completion));
 }
 
@@ -146,26 +131,27 @@ std::shared_ptr<tunnel::UdpSession> TunnelHost::createUDPSessionThroughTunnel(co
 }
 
 void TunnelHost::cancelTunnelWithError(const std::optional<Error>& error) {
-    say("the tunnel is lost: " + (error ? error->text() : "unknown error"));
-    isLost_ = true;
+    record_.setLoss(error ? error->text() : "unknown error");
     stop(providerFailed);
 }
 
-void TunnelHost::endProcess(int status) {
+void TunnelHost::endProcess(const Result<>& end) {
     static std::mutex once; // never given back: whoever comes second waits for the end
     once.lock();
-    if (settings_)
+    if (!end) record_.setLoss(end.error().text());
+    int status = *record_.loss ? 1 : 0;
+    // What is in force stays so after a loss: the supervisor knows what comes next.
+    if (settings_ && status == 0)
         if (auto undone = settings_->close(); !undone) {
             say("could not take all network settings back: " + undone.error().text());
-            status = 1; // the guard tries again
+            status = 1; // others try again
         }
     waitForBackgroundWork(2s);
     if (control_) ::unlink(places_.controlSocket().c_str());
     beforeEnd_();
-    if (phase_ != Phase::connecting && status == 0 && !isLost_) say("disconnected");
     // The other threads are at work: nothing may be destroyed under them.
     std::fflush(nullptr);
-    ::_exit(isLost_ ? 1 : status);
+    ::_exit(status);
 }
 
 void TunnelHost::answer(const ControlRequest& request, std::function<void(ControlReply)> answer) {
@@ -203,13 +189,16 @@ void TunnelHost::answer(const ControlRequest& request, std::function<void(Contro
 
 std::string TunnelHost::status() {
     const Phase phase = phase_;
+    if (phase == Phase::connected && record_.pauseLeft() > 0) return state() + "\n";
     std::string text = fmt::format("{} {} through {}\n",
-                                   phase == Phase::connecting  ? "connecting to"
-                                   : phase == Phase::connected ? "connected to"
-                                                               : "disconnecting from",
+                                   phase == Phase::waiting      ? "waiting to connect again to"
+                                   : phase == Phase::connecting ? "connecting to"
+                                   : phase == Phase::connected  ? "connected to"
+                                                                : "disconnecting from",
                                    profile_.name, deviceName_);
     const auto settings = settings_->current();
     if (!settings) return text + "no traffic goes through the tunnel\n";
+    if (settings == tunnel::NetworkSettings::nothingLeaves()) return text + "no traffic leaves until it is back\n";
     if (settings->ipv4 && !settings->ipv4->addresses.empty())
         text += "address: " + settings->ipv4->addresses.front() + "\n";
     if (settings->dns) text += fmt::format("DNS servers: {}\n", fmt::join(settings->dns->servers, ", "));

@@ -2,11 +2,13 @@
 // Runs a tunnel extension as the system would: gives it a device, starts it, hands it messages, sleep and wake, applies
 // its network settings, and stops it.
 
-#include "platform/host/Guard.h"
 #include "platform/host/MachineSettings.h"
+#include "platform/host/TunnelRecord.h"
+#include "platform/network/PathMonitor.h"
 #include "platform/tunnel/PacketTunnelProvider.h"
 
 #include <atomic>
+#include <csignal>
 #include <functional>
 #include <memory>
 
@@ -24,17 +26,32 @@ struct TunnelProfile {
     std::optional<tunnel::StartOptions> startOptions;
 };
 
-/// One in a process.
+/// What a program runs as its tunnel.
+struct TunnelExtension {
+    /// Whether another process goes on when the VPN is lost.
+    bool isOnDemand = false;
+    /// `server` is the address of the last connection's, if there was one: behind the routes of a lost VPN no name can
+    /// be looked up.
+    std::function<Result<TunnelProfile>(const std::optional<std::string>& server)> profile;
+    std::function<std::shared_ptr<tunnel::PacketTunnelProvider>(tunnel::ProviderHost&)> makeProvider;
+    /// Runs last, to save what is still in memory.
+    Closure beforeEnd = [] {};
+};
+
+/// The tunnel's process. One object in it, made by the supervisor.
 class TunnelHost final : public tunnel::ProviderHost {
 public:
-    using MakeProvider = std::function<std::shared_ptr<tunnel::PacketTunnelProvider>(tunnel::ProviderHost&)>;
+    /// Ends the tunnel, for the reason that comes with it. All others are for the supervisor.
+    static constexpr int stopSignal = SIGUSR1;
+    static constexpr int stoppedBySystem = 0, stoppedByUser = 1;
 
-    /// Must come before the process starts a thread. Fails when a tunnel is up already.
-    static Result<std::unique_ptr<TunnelHost>> prepare(const Places&);
+    /// `device` is a TUN device that stays open as long as the supervisor wants.
+    TunnelHost(const Places& places, int device, TunnelRecord& record);
     ~TunnelHost() override;
 
-    /// `beforeEnd` runs last, to save what is still in memory. Progress goes to standard error.
-    [[noreturn]] void run(TunnelProfile profile, const MakeProvider& makeProvider, Closure beforeEnd = [] {});
+    /// With a delay it's the process after one that was lost: until it has connected again nothing leaves, except in a
+    /// pause. The delay ends early when another network comes.
+    [[noreturn]] void run(const TunnelExtension& extension, std::optional<Duration> delay);
 
     std::optional<tunnel::ProviderProtocol> protocolConfiguration() const override { return profile_.protocol; }
     void setTunnelNetworkSettings(std::optional<tunnel::NetworkSettings> settings,
@@ -43,32 +60,34 @@ public:
     std::shared_ptr<tunnel::UdpSession> createUDPSessionThroughTunnel(const std::string& host,
                                                                       const std::string& port) override;
     void cancelTunnelWithError(const std::optional<Error>& error) override;
-    [[noreturn]] void endProcess(int status) override;
+    void pauseDidChange(std::optional<Date> until) override;
+    [[noreturn]] void endProcess(const Result<>& end) override;
 
 private:
-    enum class Phase { connecting, connected, stopping };
+    enum class Phase { waiting, connecting, connected, stopping };
 
-    TunnelHost(const Places& places, Guard guard);
-    Result<> open(const MakeProvider& makeProvider);
+    Result<> open(const TunnelExtension& extension);
+    void startAfter(Duration delay);
     void start();
     void stop(int reason);
     void answer(const ControlRequest& request, std::function<void(ControlReply)> answer);
     void sleep(Closure done);
     std::string status();
+    /// Once connected: that, or paused.
+    std::string state() const;
 
     const Places places_;
-    Guard guard_;
+    const std::string deviceName_;
+    TunnelRecord& record_;
     TunnelProfile profile_;
     Closure beforeEnd_;
-    Descriptor device_;
-    std::string deviceName_;
-    std::atomic<Phase> phase_ = Phase::connecting;
-    std::atomic<bool> isLost_ = false; // ended by a failure, not by a wish
+    std::atomic<Phase> phase_ = Phase::waiting;
 
     Queue answers_{"network settings applied"};
     std::unique_ptr<MachineSettings> settings_;
     std::shared_ptr<tunnel::PacketTunnelProvider> provider_;
     Queue calls_{"tunnel provider"}; // the provider gets one call after the other
+    std::unique_ptr<PathMonitor> paths_; // while waiting
     std::unique_ptr<SleepSignal> sleepSignal_;
     std::unique_ptr<ControlServer> control_;
 };

@@ -101,6 +101,7 @@ Result<TunnelNetwork> TunnelNetwork::open(const std::string& device) {
         return fail(netlink::error("find " + device, status));
     TunnelNetwork network(std::move(*socket), rtnl_link_get_ifindex(Owned<rtnl_link>(link).get()), device);
     if (auto up = network.bringUp(); !up) return fail(up.error());
+    if (auto taken = network.takeOver(); !taken) return fail(taken.error());
     return network;
 }
 
@@ -158,6 +159,25 @@ Result<> TunnelNetwork::changeRoute(std::uint32_t table, const IpPrefix& prefix,
     return add ? done(rtnl_route_add(socket_.get(), route.get(), NLM_F_CREATE | NLM_F_REPLACE),
                       "add route " + prefix.text())
                : removed(rtnl_route_delete(socket_.get(), route.get(), 0), "route " + prefix.text());
+}
+
+Result<> TunnelNetwork::takeOver() {
+    auto rules = netlink::list("list routing rules",
+                               [&](auto** to) { return rtnl_rule_alloc_cache(socket_.get(), AF_UNSPEC, to); });
+    if (!rules) return fail(rules.error());
+    netlink::each<rtnl_rule>(*rules, [&](rtnl_rule* rule) {
+        if (isOurs(rtnl_rule_get_table(rule))) inForce_.table = rtnl_rule_get_table(rule);
+    });
+    auto addresses =
+        netlink::list("list addresses", [&](auto** to) { return rtnl_addr_alloc_cache(socket_.get(), to); });
+    if (!addresses) return fail(addresses.error());
+    netlink::each<rtnl_addr>(*addresses, [&](rtnl_addr* address) {
+        nl_addr* local = rtnl_addr_get_local(address);
+        if (local && rtnl_addr_get_ifindex(address) == device_)
+            inForce_.plan.addresses.push_back(IpPrefix::of(nl_addr_get_family(local), nl_addr_get_binary_addr(local),
+                                                           rtnl_addr_get_prefixlen(address)));
+    });
+    return {};
 }
 
 Result<std::vector<IpPrefix>> TunnelNetwork::linkNetworks() const {

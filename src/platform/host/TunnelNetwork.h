@@ -12,7 +12,8 @@ namespace platform::host {
 /// For one thread at a time, always in the same network namespace.
 class TunnelNetwork {
 public:
-    /// Brings the device up, without addresses and routes.
+    /// Brings the device up. What an earlier process of the same tunnel has left in force stays so until `apply` puts
+    /// something in its place, without a gap.
     static Result<TunnelNetwork> open(const std::string& device);
 
     /// The interface's index.
@@ -39,6 +40,7 @@ private:
     TunnelNetwork(netlink::Socket socket, int device, std::string name)
         : socket_(std::move(socket)), device_(device), name_(std::move(name)) {}
     Result<> bringUp();
+    Result<> takeOver();
     Result<> setMtu(int mtu);
     Result<std::vector<IpPrefix>> linkNetworks() const;
     Result<> fill(std::uint32_t table, const InForce&);

@@ -50,6 +50,15 @@ struct DnsSettings {
 };
 
 struct NetworkSettings {
+    /// Nothing leaves and no name is looked up, except on the local network.
+    static NetworkSettings nothingLeaves() {
+        const std::string nobody = "192.0.0.8"; // an address that is never anybody's
+        return {.remoteAddress = "127.0.0.1",
+                .dns = DnsSettings{{nobody}, {""}},
+                .ipv4 = IPv4Settings{{}, {}, {IPv4Route::defaultRoute()}, {}},
+                .ipv6 = IPv6Settings{{}, {}, {IPv6Route::defaultRoute()}, {}}};
+    }
+
     std::string remoteAddress;
     std::optional<DnsSettings> dns;
     std::optional<IPv4Settings> ipv4;

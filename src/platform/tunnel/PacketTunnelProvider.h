@@ -27,8 +27,11 @@ public:
                                                                       const std::string& port) = 0;
     /// The tunnel is lost: the host stops it.
     virtual void cancelTunnelWithError(const std::optional<Error>& error) = 0;
-    /// Takes the tunnel's settings back and ends the process.
-    [[noreturn]] virtual void endProcess(int status) = 0;
+    /// The user has paused the VPN, so that their traffic leaves outside it; nothing when the pause is over.
+    virtual void pauseDidChange(std::optional<Date> until) = 0;
+    /// Ends the process. A success was wished for, and the host takes the tunnel's settings back. A failure says why
+    /// the tunnel is lost; the host then decides whether another process goes on with it.
+    [[noreturn]] virtual void endProcess(const Result<>& end) = 0;
 };
 
 class PacketTunnelProvider {

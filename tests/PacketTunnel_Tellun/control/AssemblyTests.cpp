@@ -21,7 +21,8 @@ struct NoHost final : ProviderHost {
         return nullptr;
     }
     void cancelTunnelWithError(const std::optional<platform::Error>&) override {}
-    [[noreturn]] void endProcess(int status) override { std::_Exit(status); }
+    void pauseDidChange(std::optional<platform::Date>) override {}
+    [[noreturn]] void endProcess(const platform::Result<>& end) override { std::_Exit(end ? 0 : 1); }
 };
 
 } // namespace

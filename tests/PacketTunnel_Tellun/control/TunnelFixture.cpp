@@ -82,8 +82,9 @@ void FakeSystem::flushDnsCache(Completion completion) {
     queue_.async([completion = std::move(completion)] { completion({}); });
 }
 
-void FakeSystem::endProcess() {
-    std::cerr << "process ended after " << ScriptedEngine::current().calls("connect") << " connects" << std::endl;
+void FakeSystem::endProcess(const Result<>& end) {
+    std::cerr << (end ? "ended" : "lost: " + end.error().text()) << " after "
+              << ScriptedEngine::current().calls("connect") << " connects" << std::endl;
     std::_Exit(exitStatus);
 }
 

@@ -27,7 +27,8 @@ public:
         return nullptr;
     }
     static constexpr int exitStatus = 9; // a test that did not ask for the end must fail
-    [[noreturn]] void endProcess() override;
+    void pauseDidChange(std::optional<platform::Date>) override {}
+    [[noreturn]] void endProcess(const platform::Result<>& end) override;
 
     std::optional<platform::tunnel::NetworkSettings> settings();
     /// The next so many requests fail.

@@ -184,7 +184,7 @@ TEST_F(TunnelManagerTest, EndsTheProcessWhenNoRestartHelps) {
             clock.advance(10min);
         },
         testing::ExitedWithCode(FakeSystem::exitStatus),
-        "process ended after 7 connects"); // the start, a restart and 5 retries
+        "lost: no connection to its server after 7 connects"); // the start, a restart and 5 retries
 }
 
 TEST_F(TunnelManagerTest, HealsToAnotherServer) {

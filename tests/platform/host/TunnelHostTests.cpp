@@ -158,7 +158,7 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
          },
          1},
         {"lost", [](Machine& m) { m.tell("lose", ControlRequest::Kind::silentAppMessage); }, 1},
-        {"crash", [](Machine& m) { m.tell("crash", ControlRequest::Kind::silentAppMessage); }, 128 + SIGABRT},
+        {"crash", [](Machine& m) { m.tell("crash", ControlRequest::Kind::silentAppMessage); }, 1},
         {"kill -9", [](Machine& m) { m.tunnel->kill(SIGKILL); }, 128 + SIGKILL},
     };
     Machine machine;
@@ -182,6 +182,43 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
     machine.startTunnel({{"REFUSE_START", "1"}});
     EXPECT_THAT(machine.tunnel->output(), HasSubstr("no server wants us"));
     EXPECT_EQ(machine.waitForEnd(), 1);
+    EXPECT_EQ(machine.networkState(), before);
+}
+
+TEST_F(TunnelHost, ComesBackOnDemandAndLetsNothingOutMeanwhile) {
+    Machine machine;
+    const std::string before = machine.networkState();
+    machine.startTunnel({{"ON_DEMAND", "1"}});
+    rig::Capture link(machine.host, "eth0");
+    const auto outputs = [&](const std::string& text) {
+        const std::string output = machine.tunnel->output();
+        int count = 0;
+        for (auto at = output.find(text); at != output.npos; at = output.find(text, at + 1)) ++count;
+        return count;
+    };
+    int losses = 0;
+    for (const char* loss : {"crash", "lose"}) {
+        SCOPED_TRACE(loss);
+        machine.tell(loss, ControlRequest::Kind::silentAppMessage);
+        ++losses;
+        EXPECT_TRUE(rig::eventually([&] { return outputs("the VPN is lost: ") == losses; }));
+        // Until the new process has connected, and afterwards.
+        EXPECT_TRUE(rig::eventually([&] {
+            machine.send("203.0.113.9");
+            machine.send("10.14.0.1");
+            return outputs(": connected") == losses + 1;
+        })) << machine.tunnel->output();
+        EXPECT_EQ(machine.send("203.0.113.9"), "");
+    }
+    EXPECT_THAT(destinations(link), testing::IsEmpty());
+
+    // The user's wish counts at any time.
+    machine.tell("crash", ControlRequest::Kind::silentAppMessage);
+    EXPECT_TRUE(rig::eventually([&] {
+        return machine.command("status").find("no traffic leaves") != std::string::npos;
+    })) << machine.command("status");
+    machine.command("stop");
+    EXPECT_EQ(machine.waitForEnd(), 0) << machine.tunnel->output();
     EXPECT_EQ(machine.networkState(), before);
 }
 

@@ -102,9 +102,13 @@ bool World::connect() {
     tunnel.reset();
     tunnel.emplace(client, TUNNEL_PROGRAM, std::vector<std::string>{"connect", file},
                    std::map<std::string, std::string>{{"TELLUN_ROOT", root_->path()}}, root_->path() / "output");
-    const bool isConnected = tunnel->prints(": connected\n", 40s);
+    const auto isUp = [&] {
+        const std::string said = tunnel->output();
+        return said.find(": connected\n") != said.npos || said.find(": paused for ") != said.npos;
+    };
+    rig::eventually([&] { return tunnel->hasEnded() || isUp(); }, 40s);
     inTheClear(); // until now it was right
-    return isConnected;
+    return isUp();
 }
 
 std::filesystem::path World::program() { return TUNNEL_PROGRAM; }

@@ -39,7 +39,7 @@ public:
     /// What a program of the user's gets for a name: its addresses, one a line.
     std::string lookUp(const std::string& name) const;
 
-    /// Runs "connect" and waits until it is connected, or has ended.
+    /// Runs "connect" and waits until it is connected, or paused as before, or has ended.
     bool connect();
     std::optional<rig::Process> tunnel;
     static std::filesystem::path program();

@@ -7,7 +7,7 @@
 //   crash    end without any order
 //   hang     never finish the next stop
 
-#include "platform/host/TunnelHost.h"
+#include "platform/host/Supervisor.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -61,7 +61,7 @@ public:
         std::fprintf(stderr, "stop: %d\n", reason);
         if (isHanging_) return;
         completion();
-        host_.endProcess(0);
+        host_.endProcess({});
     }
     void handleAppMessage(const Bytes& message, std::function<void(std::optional<Bytes>)> completion) override {
         const std::string text(textOf(message));
@@ -91,10 +91,14 @@ private:
 } // namespace
 
 int main() {
-    auto host = host::TunnelHost::prepare(host::Places::ofTheSystem());
-    if (!host) {
-        std::fprintf(stderr, "%s\n", host.error().text().c_str());
+    auto supervisor = host::Supervisor::prepare(host::Places::ofTheSystem());
+    if (!supervisor) {
+        std::fprintf(stderr, "%s\n", supervisor.error().text().c_str());
         return 1;
     }
-    (*host)->run({.name = "vpn.example"}, [](ProviderHost& host) { return std::make_shared<ScriptedTunnel>(host); });
+    return supervisor->run({
+        .isOnDemand = std::getenv("ON_DEMAND") != nullptr,
+        .profile = [](const auto&) { return host::TunnelProfile{.name = "vpn.example"}; },
+        .makeProvider = [](ProviderHost& host) { return std::make_shared<ScriptedTunnel>(host); },
+    });
 }

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/Clock.h"
+
+#include <atomic>
+#include <cstring>
+#include <netinet/in.h>
+#include <string>
+
+namespace platform::host {
+
+/// What a tunnel's process tells its supervisor, and the process that comes after it. Lies in memory that they share,
+/// so it's also there when the process has crashed.
+struct TunnelRecord {
+    std::atomic<bool> isStopping = false;    // as somebody wished: whatever happens now, it's no loss
+    std::atomic<bool> hasConnected = false;  // this process, or one before it
+    std::atomic<bool> isConnected = false;   // this process
+    std::atomic<bool> beganOffline = false;  // this process's start
+    std::atomic<double> pausedUntil = 0;     // seconds since 1970
+    std::atomic<in_addr_t> server = 0;       // the last one's address
+    char loss[256] = "";                     // why the tunnel is lost
+
+    void setLoss(const std::string& why) { std::strncpy(loss, why.c_str(), sizeof loss - 1); }
+    /// 0 when it is not paused.
+    double pauseLeft() const { return std::max(0., pausedUntil - Clock::system().date().secondsSince1970); }
+};
+
+} // namespace platform::host
