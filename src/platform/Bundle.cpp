@@ -10,19 +10,6 @@ namespace {
 
 std::mutex mutex;
 
-Bundle executable() {
-    std::error_code error;
-    auto program = std::filesystem::read_symlink("/proc/self/exe", error);
-    return {"com.kestovane.vpn.direct.PacketTunnel-Tellun",
-            program,
-            program.parent_path().parent_path() / "share" / "tellun",
-            {{"CFBundleDisplayName", "Kestovane"},
-             {"CFBundleName", "PacketTunnel-Tellun"},
-             {"CFBundleShortVersionString", "1.0"},
-             {"CFBundleVersion", "1"}},
-            {}};
-}
-
 std::optional<Bundle>& mainBundle() {
     static std::optional<Bundle> bundle;
     return bundle;
@@ -37,6 +24,19 @@ std::filesystem::path& rootFolder() {
 }
 
 } // namespace
+
+Bundle Bundle::executable() {
+    std::error_code error;
+    auto program = std::filesystem::read_symlink("/proc/self/exe", error);
+    return {"com.kestovane.vpn.direct.PacketTunnel-Tellun",
+            program,
+            program.parent_path().parent_path() / "share" / "tellun",
+            {{"CFBundleDisplayName", "Kestovane"},
+             {"CFBundleName", "PacketTunnel-Tellun"},
+             {"CFBundleShortVersionString", "1.0"},
+             {"CFBundleVersion", "1"}},
+            {}};
+}
 
 const Bundle& Bundle::main() {
     std::lock_guard guard(mutex);

@@ -19,8 +19,9 @@ struct Bundle {
 
     friend bool operator==(const Bundle&, const Bundle&) = default;
 
-    /// The running program. Defaults to the tunnel extension's identity at the executable's place; the
-    /// process entry may set another one before anything reads it.
+    /// The tunnel extension at the place of the running executable, from which its resources are found.
+    static Bundle executable();
+    /// The running program. Defaults to the above; the process entry may set another one before anything reads it.
     static const Bundle& main();
     static void setMain(Bundle);
 };

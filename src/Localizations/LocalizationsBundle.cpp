@@ -1,0 +1,75 @@
+#include "Localizations/LocalizationsBundle.h"
+
+#include "coding/Json.h"
+#include "platform/Bundle.h"
+
+#include <fstream>
+#include <iostream>
+#include <iterator>
+
+namespace kestovane {
+
+namespace fs = std::filesystem;
+
+const LocalizationsBundle& LocalizationsBundle::shared() {
+    static const auto& bundle = *new LocalizationsBundle({
+                                                           // never destroyed: texts are wanted until the end
+        platform::Bundle::main().resources,
+        platform::Bundle::executable().resources,
+        platform::Bundle::main().path.parent_path(),
+    });
+    return bundle;
+}
+
+LocalizationsBundle::LocalizationsBundle(const std::vector<fs::path>& candidates) {
+    std::string places;
+    for (const fs::path& candidate : candidates) {
+        fs::path folder = candidate / "Localizations_Localizations.bundle";
+        std::error_code error;
+        for (const auto& language : fs::directory_iterator(folder, error)) {
+            if (language.path().extension() != ".lproj") continue;
+            auto& tables = languages_[language.path().stem()];
+            for (const auto& table : fs::directory_iterator(language, error))
+                tables[table.path().stem()].file = table.path();
+        }
+        if (!languages_.empty()) return;
+        places += "\n  " + folder.string();
+    }
+    std::cerr << "unable to find bundle named Localizations_Localizations, with the texts of the program, at" << places
+              << std::endl;
+    std::abort();
+}
+
+std::vector<std::string> LocalizationsBundle::localizations() const {
+    std::vector<std::string> tags;
+    for (const auto& [tag, tables] : languages_) tags.push_back(tag);
+    return tags;
+}
+
+std::string_view LocalizationsBundle::localization(const std::vector<std::string>& preferredLanguages) const {
+    for (std::string_view tag : preferredLanguages)
+        for (std::size_t length = tag.size(); length != tag.npos; length = tag.substr(0, length).rfind('-'))
+            if (auto found = languages_.find(tag.substr(0, length)); found != languages_.end()) return found->first;
+    return "en";
+}
+
+const std::string* LocalizationsBundle::text(std::string_view localization, std::string_view table,
+                                             std::string_view key) const {
+    auto language = languages_.find(localization);
+    if (language == languages_.end()) return nullptr;
+    auto found = language->second.find(table);
+    if (found == language->second.end()) return nullptr;
+    Table& content = found->second;
+    std::call_once(content.isRead, [&] {
+        std::ifstream stream(content.file);
+        std::string json{std::istreambuf_iterator(stream), {}};
+        if (auto texts = coding::fromJson<std::map<std::string, std::string>>(json))
+            content.texts.insert(texts->begin(), texts->end());
+        else
+            std::cerr << content.file.string() << ": " << texts.error().text() << std::endl;
+    });
+    auto text = content.texts.find(key);
+    return text == content.texts.end() ? nullptr : &text->second;
+}
+
+} // namespace kestovane
