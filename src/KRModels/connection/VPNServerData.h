@@ -8,6 +8,8 @@
 
 namespace kestovane {
 
+struct VPNServer;
+
 /// Copies share their list of addresses.
 struct VPNServerData {
     std::optional<platform::Uuid> locationId;
@@ -29,6 +31,8 @@ struct VPNServerData {
 
     VPNServerData() = default;
     explicit VPNServerData(std::string serverAddress) : serverAddress(std::move(serverAddress)) {}
+    /// A type or protocol that is unknown is absent.
+    explicit VPNServerData(const VPNServer&);
 
     bool isCustom() const { return vpnProtocol.has_value(); }
 };
