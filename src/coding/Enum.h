@@ -6,6 +6,9 @@
 //     CODING_ENUM_NAMES(State, idle, running, static_)        // raw value = case name: "static"
 //
 // Inside a class, write CODING_NESTED_ENUM and CODING_NESTED_ENUM_NAMES instead.
+//
+// JSON of any other value is refused, unless the enumeration names the case to read it as:
+//     constexpr auto codingFallback(Transport) { return Transport::tcp; }
 
 #include "coding/Record.h"
 

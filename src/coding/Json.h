@@ -149,8 +149,10 @@ struct Codec<E> {
     static Json encode(E value) { return Raw(rawValue(value)); }
     static Result<E> decode(const Json& json, const Path& path) {
         Result<Raw> raw = Codec<Raw>::decode(json, path);
+        std::optional<E> value = raw ? fromRaw<E>(*raw) : std::nullopt;
+        if (value) return *value;
+        if constexpr (requires { codingFallback(E{}); }) return codingFallback(E{});
         if (!raw) return platform::fail(raw.error());
-        if (std::optional<E> value = fromRaw<E>(*raw)) return *value;
         return platform::fail(
             decodingError(DecodingError::Kind::dataCorrupted, path, "no case has the raw value " + textOf(json)));
     }

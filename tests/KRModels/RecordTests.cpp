@@ -1,6 +1,9 @@
 // Every record that travels or is stored as JSON: its text comes back as it was, and only the listed keys may be
 // missing. To cover a new record, add a row.
 
+#include "KRModels/api/KRAPIAlert.h"
+#include "KRModels/api/KRAPIOnboardingProduct.h"
+#include "KRModels/api/KRPersistedRequest.h"
 #include "KRModels/connection/AutomaticProtocol.h"
 #include "KRModels/connection/IPChangeEvent.h"
 #include "KRModels/connection/KeychainReferences.h"
@@ -9,6 +12,7 @@
 #include "KRModels/connection/VpnSessionInfo.h"
 #include "KRModels/locations/ClusterListSortOption.h"
 #include "KRModels/locations/ClusterSelection.h"
+#include "KRModels/locations/KRAPICluster.h"
 #include "KRModels/locations/KRCluster.h"
 #include "KRModels/locations/LocationSelectionConfig.h"
 #include "KRModels/locations/PreferredLocation.h"
@@ -88,6 +92,24 @@ const struct {
      R"({"region":"DE","promptType":"prompt_fullScreen","triggerEvent":"app_open","triggerEventCount":3,)"
      R"("repeatAfterSuccessDelay":4,"repeatAfterFailDelay":5})",
      {"region"}},
+    {again<KRAPICluster>,
+     R"({"id":"0F3C5A6E-0000-4000-8000-00000000000A","type":"double","regionCode":"BE","region":"Berlin",)"
+     R"("countryCode":"DE","country":"Germany","location":"Berlin","connectionName":"de-ber.example","pubKey":"k",)"
+     R"("load":20,"tags":["p2p","new"],"dedicatedServer":{"ip":"192.0.2.1","id":"d"},"transitCluster":)"
+     R"({"id":"0F3C5A6E-0000-4000-8000-00000000000B","type":"transit","countryCode":"FR","country":"France",)"
+     R"("location":"Paris","connectionName":"fr-par.example","load":1,"tags":[]},"info":)"
+     R"([{"id":"0F3C5A6E-0000-4000-8000-00000000000C","entry":{"value":"e"}}],"_countryHasManyLocations":true,)"
+     R"("_countryHasManyLocationsInRestrictedMode":false})",
+     {"regionCode", "region", "pubKey", "dedicatedServer", "transitCluster", "info", "_countryHasManyLocations",
+      "_countryHasManyLocationsInRestrictedMode"}},
+    {again<KRPersistedRequest>,
+     R"({"requestUrl":"https://api.example/","type":"connectionRating","body":"AP8=","headers":{"a":"b"},)"
+     R"("method":"POST"})",
+     {"body"}},
+    {again<KRAPIAlertEmail>,
+     R"({"id":"1","status":"active","lastCheckedAt":"2024-02-29T23:59:59Z","newLeaksCount":1,"totalLeaks":2,)"
+     R"("createdAt":"1969-12-31T23:59:59Z","updatedAt":"2024-01-01T00:00:00Z","email":"a@b.example"})",
+     {"lastCheckedAt"}},
     {again<VpnSessionInfo>,
      R"({"id":"s","firstConnectionDate":1,"availableServerIps":["192.0.2.1"],"vpnProtocol":"Tellun",)"
      R"("isAutomaticProtocol":true,"transportProtocol":"udp","vpnServer":{"serverAddress":"a.example","ipsAddress":[]},)"
@@ -173,6 +195,13 @@ TEST(RecordTest, RulesOfTheirOwn) {
          R"({"test":"mtu_config_macos","variant":"a","analytics":true,"config":{"wireguard_mtu":1,"open_vpn_mtu":2}})"},
         {again<KRABTest>, R"({"test":"mtu_config_macos","variant":"a","config":{"wireguard":1}})",
          R"({"test":"mtu_config_macos","variant":"a","analytics":true})"},
+        {again<coding::IsoDate>, R"("2024-05-01T12:20:30+02:00")", R"("2024-05-01T10:20:30Z")"},
+        {again<coding::IsoDate>, R"("2023-02-29T10:20:30Z")", "refused"},
+        {again<coding::IsoDate>, R"("2024-05-01T10:20:30")", "refused"},
+        {again<KRAPIOnboardingTask>,
+         R"({"id":"1","task":7,"completed":true,"mainTask":false,"config":{"vpn":{"_0":{"connectionTimeout":30}}}})",
+         R"({"id":"1","task":"unknown","completed":true,"mainTask":false,)"
+         R"("config":{"vpn":{"_0":{"connectionTimeout":30}}}})"},
         {again<VPNNoNetTelemetry>, R"({"records":[],"latencySamplesMs":[1],"roundCount":null})",
          coding::toJson(VPNNoNetTelemetry())},
         {again<VPNNoNetTelemetry>, R"({"latencySamplesMs":["1"]})", "refused"},
