@@ -144,7 +144,7 @@ private:
     template <class F>
     static void unpack(const Property&, F& value, Reading&);
 
-    /// For the property of one object.
+    /// For the property of one object; empty without a key.
     Bytes seal(std::string_view text, const std::string& owner);
     std::string unseal(const Bytes& sealed, const std::string& owner, Reading&);
 

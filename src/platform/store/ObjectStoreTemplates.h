@@ -321,10 +321,24 @@ template <class T>
 struct ObjectStore::Observation {
     std::shared_ptr<ObjectStore> store;
     std::function<void(const Result<ObjectChange<T>>&)> report;
+    bool isFirst = true;
     std::vector<std::int64_t> rows; // of the objects, ascending
     std::vector<T> objects;
-    bool isFirst = true;
+
+    std::mutex mutex;
+    Queue* queue;                // null when the observation has ended
     std::shared_ptr<void> heard; // first to go
+
+    /// Has `look` called on the queue.
+    static void call(const std::weak_ptr<Observation>& weak) {
+        auto observation = weak.lock();
+        if (!observation) return;
+        std::lock_guard guard(observation->mutex);
+        if (!observation->queue) return;
+        observation->queue->async([weak] {
+            if (auto observation = weak.lock()) observation->look();
+        });
+    }
 
     void look() {
         std::vector<std::int64_t> newRows;
@@ -346,24 +360,25 @@ struct ObjectStore::Observation {
         }
         const bool isNews = isFirst || !change.deleted.empty() || !change.inserted.empty() || !change.modified.empty();
         isFirst = false;
+        Result<ObjectChange<T>> result(std::move(change));
+        if (isNews) report(result);
         rows = std::move(newRows);
-        objects = change.objects;
-        if (isNews) report(std::move(change));
+        objects = std::move(result->objects);
     }
 };
 
 template <class T>
 std::shared_ptr<void> ObjectStore::observe(Queue& queue, std::function<void(const Result<ObjectChange<T>>&)> report) {
     auto observation = std::make_shared<Observation<T>>(shared_from_this(), std::move(report));
-    auto look = [&queue, weak = std::weak_ptr(observation)] {
-        queue.async([weak] {
-            if (auto observation = weak.lock()) observation->look();
-        });
-    };
-    observation->heard = observeShared(changeName_, look);
+    observation->queue = &queue;
+    auto call = [weak = std::weak_ptr(observation)] { Observation<T>::call(weak); };
+    observation->heard = observeShared(changeName_, call);
     if (!observation->heard) return nullptr;
-    look();
-    return observation;
+    call();
+    return {observation.get(), [observation](void*) {
+                std::lock_guard guard(observation->mutex);
+                observation->queue = nullptr;
+            }};
 }
 
 } // namespace platform::store
