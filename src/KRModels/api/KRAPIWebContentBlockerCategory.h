@@ -16,6 +16,8 @@ struct KRAPIWebContentBlockerCategoryRule {
     CODING_RECORD(KRAPIWebContentBlockerCategoryRule, value, type)
 };
 
+struct WebContentBlockerCategoryDBO;
+
 /// A kind of websites that can be blocked.
 struct KRAPIWebContentBlockerCategory {
     std::string id;
@@ -27,6 +29,9 @@ struct KRAPIWebContentBlockerCategory {
     std::optional<std::string> deviceId;
     std::optional<std::string> userId;
     CODING_RECORD(KRAPIWebContentBlockerCategory, id, name, bitwiseFlag, rules, slug, type, deviceId, userId)
+
+    /// An unknown slug is absent, an unknown type the default one.
+    static KRAPIWebContentBlockerCategory from(const WebContentBlockerCategoryDBO&);
 };
 
 } // namespace kestovane

@@ -2,18 +2,10 @@
 // What the service watches for the user in leaked data, as the object database keeps it. The numbers are sealed: the
 // database that the programs share is not encrypted.
 
-#include "coding/Record.h"
-#include "platform/Clock.h"
+#include "KRModels/api/KRAPIAlert.h"
 #include "platform/store/StoredClass.h"
 
-#include <optional>
-#include <string>
-
 namespace kestovane {
-
-struct KRAPIAlertEmail;
-struct KRAPIAlertCreditCardData;
-struct KRAPIAlertSsnData;
 
 struct AlertEmailDBO {
     std::string id;
@@ -28,7 +20,10 @@ struct AlertEmailDBO {
     STORED_CLASS(AlertEmailDBO, id)
 
     AlertEmailDBO() = default;
-    explicit AlertEmailDBO(const KRAPIAlertEmail& alertEmail);
+    explicit AlertEmailDBO(const KRAPIAlertEmail& alert)
+        : id(alert.id), status(coding::rawValue(alert.status)), lastCheckedAt(alert.lastCheckedAt),
+          createdAt(alert.createdAt), updatedAt(alert.updatedAt), email(alert.email),
+          newLeaksCount(alert.newLeaksCount), totalLeaks(alert.totalLeaks) {}
 };
 
 struct AlertCreditCardDBO {
@@ -43,7 +38,9 @@ struct AlertCreditCardDBO {
     static constexpr std::string_view storedSealed[] = {"cardNumber"};
 
     AlertCreditCardDBO() = default;
-    explicit AlertCreditCardDBO(const KRAPIAlertCreditCardData& alertCreditCard);
+    explicit AlertCreditCardDBO(const KRAPIAlertCreditCardData& alert)
+        : id(alert.id), status(coding::rawValue(alert.status)), lastCheckedAt(coding::fromIsoText(alert.lastCheckedAt)),
+          newLeaksCount(alert.newLeaksCount), totalLeaks(alert.totalLeaks), cardNumber(alert.cardNumber) {}
 };
 
 struct AlertSsnDBO {
@@ -58,7 +55,9 @@ struct AlertSsnDBO {
     static constexpr std::string_view storedSealed[] = {"ssnNumber"};
 
     AlertSsnDBO() = default;
-    explicit AlertSsnDBO(const KRAPIAlertSsnData& alertSsn);
+    explicit AlertSsnDBO(const KRAPIAlertSsnData& alert)
+        : id(alert.id), status(coding::rawValue(alert.status)), lastCheckedAt(coding::fromIsoText(alert.lastCheckedAt)),
+          newLeaksCount(alert.newLeaksCount), totalLeaks(alert.totalLeaks), ssnNumber(alert.ssnNumber) {}
 };
 
 } // namespace kestovane

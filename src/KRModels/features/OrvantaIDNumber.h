@@ -1,11 +1,10 @@
 #pragma once
 
+#include "KRModels/api/KRAPIOrvantaID.h"
 #include "coding/Enum.h"
 #include "platform/store/StoredClass.h"
 
 namespace kestovane {
-
-struct KRAPIOrvantaIDNumber;
 
 /// The phone number of the user's second identity.
 struct OrvantaIDNumber {
@@ -17,7 +16,9 @@ struct OrvantaIDNumber {
     STORED_CLASS(OrvantaIDNumber, id)
 
     OrvantaIDNumber() = default;
-    explicit OrvantaIDNumber(const KRAPIOrvantaIDNumber& apiNumber);
+    explicit OrvantaIDNumber(const KRAPIOrvantaIDNumber& apiNumber)
+        : id(apiNumber.id), servicesEnabled(apiNumber.servicesEnabled), number(apiNumber.number),
+          providerName(apiNumber.providerName) {}
 };
 
 CODING_ENUM(OrvIDPhoneProviderName, std::string_view, (telnyx, "KestovaneMobile2"))

@@ -1,26 +1,14 @@
 #pragma once
 // The second identity that the OrvantaID feature gives the user.
 
-#include "coding/Record.h"
+#include "KRModels/api/KRAPIOrvantaID.h"
 #include "platform/store/StoredClass.h"
-
-#include <optional>
-#include <string>
-#include <vector>
 
 namespace kestovane {
 
-struct OrvantaIDProfileCountry {
-    std::string code;
-    std::string name;
-    CODING_RECORD(OrvantaIDProfileCountry, code, name)
-};
-
-struct OrvantaIDProfileRegion {
-    std::string code;
-    std::string name;
-    CODING_RECORD(OrvantaIDProfileRegion, code, name)
-};
+using OrvantaIDProfileCountry = KRAPIOrvantaIDProfile::Country;
+using OrvantaIDProfileRegion = KRAPIOrvantaIDProfile::Region;
+using OrvantaIDProfileEmail = KRAPIOrvantaIDProfile::Email;
 
 struct OrvantaIDProfileAddress {
     std::optional<OrvantaIDProfileCountry> country;
@@ -30,20 +18,12 @@ struct OrvantaIDProfileAddress {
     std::string zip;
     std::optional<OrvantaIDProfileRegion> region;
     CODING_RECORD(OrvantaIDProfileAddress, country, city, addressOne, addressTwo, zip, region)
-};
 
-struct OrvantaIDProfileEmail {
-    std::string id;
-    std::string email;
-    std::string proxyEmail;
-    bool active = false;
-    bool primary = false;
-    bool forwardingEnabled = false;
-    std::optional<std::string> alias;
-    CODING_RECORD(OrvantaIDProfileEmail, id, email, proxyEmail, active, primary, forwardingEnabled, alias)
+    OrvantaIDProfileAddress() = default;
+    explicit OrvantaIDProfileAddress(const KRAPIOrvantaIDProfile::Address& apiAddress)
+        : country(apiAddress.country), city(apiAddress.city), addressOne(apiAddress.addressOne),
+          addressTwo(apiAddress.addressTwo), zip(apiAddress.zip), region(apiAddress.region) {}
 };
-
-struct KRAPIOrvantaIDProfile;
 
 /// Everything is kept as it came; the birth date may be any text.
 struct OrvantaIDProfile {
@@ -64,7 +44,10 @@ struct OrvantaIDProfile {
     using Email = OrvantaIDProfileEmail;
 
     OrvantaIDProfile() = default;
-    explicit OrvantaIDProfile(const KRAPIOrvantaIDProfile& apiProfile);
+    explicit OrvantaIDProfile(const KRAPIOrvantaIDProfile& apiProfile)
+        : id(apiProfile.id), firstName(apiProfile.firstName), middleName(apiProfile.middleName),
+          lastName(apiProfile.lastName), gender(apiProfile.gender), birthDate(apiProfile.birthDate),
+          address(apiProfile.address), emails(apiProfile.emails) {}
 
     /// The first that is marked as such.
     std::optional<Email> getPrimaryEmail() const;

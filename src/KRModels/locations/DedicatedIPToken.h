@@ -1,11 +1,10 @@
 #pragma once
 // Tokens that grant the user locations with an address of their own.
 
+#include "KRModels/api/KRAPIDedicatedIPToken.h"
 #include "KRModels/locations/LocationCluster.h"
 
 namespace kestovane {
-
-struct KRAPIDedicatedIPToken;
 
 /// A token as the object database keeps it.
 struct DedicatedIPToken {
@@ -18,7 +17,9 @@ struct DedicatedIPToken {
     STORED_CLASS(DedicatedIPToken, token)
 
     DedicatedIPToken() = default;
-    DedicatedIPToken(const KRAPIDedicatedIPToken& apiToken, std::optional<std::string> keychainAccount);
+    DedicatedIPToken(const KRAPIDedicatedIPToken& apiToken, std::optional<std::string> keychainAccount)
+        : token(apiToken.token), cluster(LocationCluster(apiToken.cluster, false, false, true)),
+          userId(apiToken.userId), validTill(apiToken.validTill), keychainAccount(std::move(keychainAccount)) {}
 };
 
 /// What the application shows of a token.

@@ -3,12 +3,12 @@
 // `KRCluster` is the value that the rest of the application works with.
 
 #include "KRModels/api/KRClusterType.h"
+#include "KRModels/locations/KRAPICluster.h"
 #include "KRModels/locations/UnrestrictedServer.h"
 #include "platform/Clock.h"
 
 namespace kestovane {
 
-struct KRAPICluster;
 struct KRCluster;
 enum class LocationCellOptimalType;
 

@@ -1,28 +1,41 @@
 #pragma once
-// The web content blocker's configuration of a device, as the object database keeps it.
+// How the web content blocker is set up for one device: as a value, and as the object database keeps it.
 
-#include "coding/Record.h"
+#include "KRModels/api/KRAPIWebContentBlockerCategory.h"
+#include "KRModels/connection/WebContentBlockerState.h"
 #include "platform/store/StoredClass.h"
 
-#include <optional>
-#include <string>
-#include <vector>
+#include <map>
 
 namespace kestovane {
 
-struct KRAPIWebContentBlockerCategory;
-struct WebContentBlockerDeviceConfig;
+struct WebContentBlockerDeviceConfigDBO;
 
-struct WebContentBlockerCategoryRuleDBO {
-    std::string value;
-    std::string type;
-    CODING_RECORD(WebContentBlockerCategoryRuleDBO, value, type)
+struct WebContentBlockerDeviceConfig {
+    std::string id;
+    std::optional<std::string> userId;
+    std::optional<std::string> deviceId;
+    bool protection = false;
+    bool enabled = false;
+    std::vector<KRAPIWebContentBlockerCategory> categories;
+    std::optional<WebContentBlockerState> state;
+    CODING_RECORD(WebContentBlockerDeviceConfig, id, userId, deviceId, protection, enabled, categories, state)
+
+    /// An unknown state is absent.
+    static WebContentBlockerDeviceConfig from(const WebContentBlockerDeviceConfigDBO&);
+
+    /// The mask of all listed categories, selected or not; nothing when none has a flag.
+    std::optional<std::int64_t> categoryBitwiseValue() const;
+    /// The flag of every slug.
+    std::map<std::string, std::int64_t> categoryFlagsMapping() const;
 };
+
+using WebContentBlockerCategoryRuleDBO = KRAPIWebContentBlockerCategoryRule;
 
 struct WebContentBlockerCategoryDBO {
     std::string id;
     std::string name;
-    std::optional<std::int64_t> bitwiseFlag; // as it goes into a mask of categories
+    std::optional<std::int64_t> bitwiseFlag;
     std::optional<std::string> deviceId;
     std::optional<std::string> userId;
     std::vector<WebContentBlockerCategoryRuleDBO> rules;
@@ -32,7 +45,7 @@ struct WebContentBlockerCategoryDBO {
     STORED_CLASS(WebContentBlockerCategoryDBO, id)
 
     WebContentBlockerCategoryDBO() = default;
-    /// Without the device and the user.
+    /// Belongs to no device and no user.
     explicit WebContentBlockerCategoryDBO(const KRAPIWebContentBlockerCategory&);
 };
 

@@ -1,0 +1,111 @@
+// How the records of the object database are made from those of the API and of the frameworks, and back.
+
+#include "KRModels/connection/VPNServer.h"
+#include "KRModels/connection/WebContentBlockerDeviceConfig.h"
+#include "KRModels/features/BreachAlerts.h"
+#include "KRModels/features/OrvantaIDProfile.h"
+#include "KRModels/locations/DedicatedIPToken.h"
+#include "coding/Json.h"
+
+#include <gtest/gtest.h>
+
+using namespace kestovane;
+
+TEST(LocationCluster, AMultihopLocationIsItsEntryWithAnExit) {
+    KRAPICluster entry;
+    entry.id.bytes[0] = 1;
+    entry.type = "transit";
+    entry.connectionName = "entry.example";
+    entry.info.emplace(1, KRAPIUnrestrictedClusterDetails{{}, {"sealed"}});
+    KRAPICluster cluster;
+    cluster.id.bytes[0] = 2;
+    cluster.type = "double";
+    cluster.connectionName = "exit.example";
+    cluster.dedicatedServer = {"192.0.2.1", "server"};
+
+    const struct {
+        bool hasEntry, isExit, isDedicatedIP;
+        const char *type, *hostname;
+    } cases[] = {
+        {true, false, true, "double", "entry.example"},
+        {true, true, true, "exit", "exit.example"},
+        {false, false, false, "double", "exit.example"},
+    };
+    for (const auto& [hasEntry, isExit, isDedicatedIP, type, hostname] : cases) {
+        cluster.transitCluster = hasEntry ? std::make_shared<KRAPICluster>(entry) : nullptr;
+        const LocationCluster location(cluster, isExit, true, isDedicatedIP);
+        EXPECT_EQ(location.type, type);
+        EXPECT_EQ(location.hostname, hostname);
+        EXPECT_EQ(location.dedicatedServerId, "server");
+        EXPECT_TRUE(location.userCreatedLocation);
+        ASSERT_EQ(bool(location.exitLocation), hasEntry && !isExit);
+        if (!location.exitLocation) continue;
+        EXPECT_EQ(location.id, entry.id.text());
+        EXPECT_EQ(location.unrestrictedServers[0]->entry, "sealed");
+        EXPECT_EQ(location.exitLocation->id, cluster.id.text());
+        EXPECT_EQ(location.exitLocation->type, "exit");
+        EXPECT_FALSE(location.exitLocation->exitLocation);
+        EXPECT_FALSE(location.exitLocation->userCreatedLocation);
+    }
+    cluster.type = "static";
+    EXPECT_EQ(DedicatedIPToken({"token", cluster}, {}).cluster->type, "dedicated_ip");
+}
+
+TEST(VPNServer, KeepsAProtocolThatItDoesNotKnow) {
+    VPNServerData data("a.example");
+    data.type = KRClusterType::dedicatedIp;
+    data.vpnProtocol = KRVPNProtocol::wireGuard;
+    data.ipsAddress.append("192.0.2.1");
+    data.multihopTransitlocationId = "transit";
+    VPNServer server(data);
+    const VPNServerData again(server);
+    data.multihopTransitlocationId = {};
+    EXPECT_EQ(coding::toJson(again), coding::toJson(data));
+    server.vpnProtocol = "Carrier pigeon";
+    EXPECT_TRUE(server.isCustom());
+    EXPECT_FALSE(VPNServerData(server).isCustom());
+}
+
+TEST(WebContentBlockerDeviceConfig, ComesBackFromTheDatabase) {
+    using Slug = KRAPIWebContentBlockerCategorySlugType;
+    using Type = KRAPIWebContentBlockerCategoryType;
+    WebContentBlockerDeviceConfig config{"id", "user", "device", true, false};
+    EXPECT_EQ(config.categoryBitwiseValue(), std::nullopt);
+    config.categories = {
+        {"1", "Spam", 1, {{"a.example", "domain"}}, Slug::spam, Type::selected},
+        {"2", "Spam again", 4, {}, Slug::spam, Type::default_},
+        {"3", "Own", {}, {}, {}, Type::user},
+    };
+    EXPECT_EQ(config.categoryBitwiseValue(), 5);
+    EXPECT_EQ(config.categoryFlagsMapping(), (std::map<std::string, std::int64_t>{{"spam", 4}}));
+    config.state = WebContentBlockerState::error;
+    WebContentBlockerDeviceConfigDBO stored(config);
+    EXPECT_EQ(WebContentBlockerDeviceConfig::from(stored), config);
+    stored.state = "asleep";
+    EXPECT_EQ(WebContentBlockerDeviceConfig::from(stored).state, std::nullopt);
+}
+
+TEST(BreachAlerts, ReadTheDatesThatTheServiceWrites) {
+    const std::pair<const char*, std::optional<double>> cases[] = {
+        {"2024-05-01T10:20:30Z", 1714558830},
+        {"2024-05-01T12:20:30+02:00", 1714558830},
+        {"", std::nullopt},
+        {"yesterday", std::nullopt},
+    };
+    for (const auto& [text, seconds] : cases) {
+        const AlertCreditCardDBO card(KRAPIAlertCreditCardData{"id", AlertFeatureStatus::scanning, text, 1, 2, "4111"});
+        EXPECT_EQ(card.lastCheckedAt, seconds ? std::optional(platform::Date{*seconds}) : std::nullopt) << text;
+        EXPECT_EQ(card.status + card.cardNumber, "scanning4111");
+    }
+}
+
+TEST(OrvantaIDProfile, TheFirstPrimaryAddressCounts) {
+    OrvantaIDProfile profile;
+    EXPECT_FALSE(profile.doesEmailExist());
+    profile.emails = {{"1"}, {"2"}, {"3"}};
+    EXPECT_TRUE(profile.doesEmailExist());
+    EXPECT_EQ(profile.isEmailVerified(), std::nullopt);
+    profile.emails[1].primary = profile.emails[2].primary = profile.emails[2].active = true;
+    EXPECT_EQ(profile.getPrimaryEmail()->id, "2");
+    EXPECT_EQ(profile.isEmailVerified(), false);
+}
