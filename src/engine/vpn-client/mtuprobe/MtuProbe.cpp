@@ -91,22 +91,20 @@ public:
         // then fail at once.
         send(0, largestPacket - headers);
         listen(clock_.after(warmUpPause));
-        int sent = 0;
+        int failed = 0;
         for (int size : candidates_) {
             if (finished_) break;
             if (clock_.now() >= deadline_ || !send(size, size - headers)) {
-                sendFailed_.insert(size);
+                ++failed;
                 continue;
             }
-            ++sent;
+            sent_.insert(size);
             listen(clock_.after(options_.SendInterval));
         }
-        log::Debug("mtuprobe: send done: sent={} send-failed={}", sent, sendFailed_.size());
-        sendsDone_ = true;
-        if (!shouldStop()) listen(platform::never);
-        int best = replied_.empty() ? 0 : *replied_.rbegin();
-        log::Debug("mtuprobe: finished, best={}", best);
-        return best;
+        log::Debug("mtuprobe: send done: sent={} send-failed={}", sent_.size(), failed);
+        if (!isDecided()) listen(platform::never);
+        log::Debug("mtuprobe: finished, best={}", best_);
+        return best_;
     }
 
 private:
@@ -142,20 +140,15 @@ private:
         }
         if (source.sin_addr.s_addr != destination_.sin_addr.s_addr) return;
         auto size = parseEchoReply({buffer.data(), static_cast<std::size_t>(count)}, runId_);
-        if (!size || *size == 0 || !replied_.insert(*size).second) return;
-        if (replied_.size() == 1) deadline_ = std::min(deadline_, clock_.after(options_.TimeoutAfterFirstReply));
+        if (!size || !sent_.contains(*size) || *size <= best_) return;
+        if (best_ == 0) deadline_ = std::min(deadline_, clock_.after(options_.TimeoutAfterFirstReply));
         log::Debug("mtuprobe: reply: mtu={}", *size);
-        finished_ = shouldStop();
+        best_ = *size;
+        finished_ = isDecided();
     }
 
-    /// True when no larger answer can come any more.
-    bool shouldStop() const {
-        int best = replied_.empty() ? 0 : *replied_.rbegin();
-        if (!best && !sendsDone_) return false;
-        for (int size : candidates_)
-            if (size > best && !sendFailed_.contains(size)) return false;
-        return true;
-    }
+    /// True when no larger answer can come any more: larger ones are sent first.
+    bool isDecided() const { return sent_.empty() || best_ == *sent_.rbegin(); }
 
     Clock& clock_ = Clock::system();
     Descriptor socket_;
@@ -164,8 +157,9 @@ private:
     const Options& options_;
     Instant deadline_;
     RunId runId_{};
-    std::set<int> replied_, sendFailed_;
-    bool sendsDone_ = false, finished_ = false;
+    std::set<int> sent_;
+    int best_ = 0; // the largest size that was answered
+    bool finished_ = false;
 };
 
 void applyDefaults(Options& options) {

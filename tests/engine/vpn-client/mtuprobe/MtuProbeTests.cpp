@@ -1,8 +1,12 @@
 #include "engine/vpn-client/mtuprobe/MtuProbe.h"
 
+#include "platform/Dial.h"
+#include "platform/Task.h"
+#include "platform/packets/IpPacket.h"
 #include "rig/Network.h"
 
 #include <gtest/gtest.h>
+#include <netinet/ip_icmp.h>
 
 using namespace engine::mtuprobe;
 
@@ -63,6 +67,21 @@ TEST(MtuProbeTest, FindsWhatTheNarrowestLinkOnTheRoadCarries) {
     client.set("net/ipv4/ping_group_range", "0 2147483647"); // the unprivileged kind of socket
     EXPECT_EQ(client.run(probe), 1400);
 
-    server.ip("link set eth0 down");
+    // A host that answers with a size that nobody has sent, because the link doesn't carry it.
+    server.set("net/ipv4/icmp_echo_ignore_all", "1");
+    const platform::Task<> liar("liar", [&](const platform::Context& context) {
+        server.run([&] {
+            const platform::Descriptor socket(::socket(AF_INET, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, IPPROTO_ICMP));
+            platform::Bytes packet(1500);
+            while (auto size = platform::receive(socket, packet, context)) {
+                const auto answer = std::span(packet).first(*size).subspan(20);
+                answer[0] = ICMP_ECHOREPLY;
+                platform::put16(&answer[6], 1500);
+                platform::writeChecksum(answer, 2);
+                const auto to = *platform::SocketAddress::from("10.1.0.2", 0);
+                ::sendto(socket.get(), answer.data(), answer.size(), 0, to.data(), to.size());
+            }
+        });
+    });
     EXPECT_EQ(client.run(probe), 0);
 }
