@@ -28,7 +28,8 @@ std::string WireReader::unpackName() {
 }
 
 void WireWriter::packName(std::string_view name) {
-    const std::string lower = lowerCased(name);
+    std::string lower = lowerCased(name);
+    if (lower.ends_with('.')) lower.pop_back();
     if (lower.empty()) {
         need(1, "buffer overflow while packing name");
         write(std::uint8_t{0});

@@ -61,7 +61,9 @@ TEST(EngineDNSMessageTest, NamesAreWrittenInLowerCaseAndOnce) {
     EXPECT_EQ(hex(packed(message)), hex("1234 8000 0001 0002 0000 0000  02 6162 02 6364 00 0001 0001"
                                         "C00C 0001 0001 00000005 0004 7F000001"
                                         "C00F 0002 0001 00000005 0004 01 78 C00C"));
-    for (std::string bad : {"a..b", ".", "a.", ".a"}) EXPECT_EQ(packed(reply(bad)), "no room to pack message") << bad;
+    EXPECT_EQ(packed(reply("ab.")), packed(reply("ab")));
+    EXPECT_EQ(packed(reply(".")), packed(reply("")));
+    for (std::string bad : {"a..b", "a..", ".a"}) EXPECT_EQ(packed(reply(bad)), "no room to pack message") << bad;
 }
 
 TEST(EngineDNSMessageTest, PointersInOtherKindsStayRightWhenNamesMove) {
