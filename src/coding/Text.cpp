@@ -91,6 +91,18 @@ bool isUtf8(platform::ByteView bytes) {
     return true;
 }
 
+std::string printable(std::string_view text) {
+    std::string shown;
+    for (const char c : text) {
+        const auto byte = static_cast<std::uint8_t>(c);
+        if (byte < ' ' || byte == 0x7f)
+            shown += "\\x" + hex({&byte, 1});
+        else
+            shown += c;
+    }
+    return shown;
+}
+
 std::string shortest(double value) {
     std::array<char, 32> buffer;
     auto [end, error] = std::to_chars(buffer.data(), buffer.data() + buffer.size(), value);

@@ -21,6 +21,9 @@ std::optional<platform::Bytes> fromHex(std::string_view);
 /// Whether the bytes are well-formed UTF-8: no overlong forms, no surrogates, nothing above U+10FFFF.
 bool isUtf8(platform::ByteView);
 
+/// A text from elsewhere, fit for a log or a terminal: control characters stand there as "\\x0a".
+std::string printable(std::string_view text);
+
 /// The shortest decimal text that reads back as the same value: "1.5", "2.0", "1e+21".
 std::string shortest(double);
 

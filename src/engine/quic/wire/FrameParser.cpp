@@ -1,5 +1,6 @@
 #include "engine/quic/wire/FrameParser.h"
 
+#include "coding/Text.h"
 #include "engine/quic/wire/FrameFields.h"
 
 #include <limits>
@@ -51,7 +52,9 @@ public:
         bytes.assign(view.begin(), view.end());
     }
     void token(const char*, Bytes& bytes) { data(0, bytes, true); }
-    void text(const char*, std::string& text) { text = platform::textOf(reader_.bytes(reader_.varint())); }
+    void text(const char*, std::string& text) {
+        text = coding::printable(platform::textOf(reader_.bytes(reader_.varint())));
+    }
     void resetToken(const char* name, StatelessResetToken& token) { array(name, token); }
     template <std::size_t N>
     void array(const char*, std::array<std::uint8_t, N>& value) {

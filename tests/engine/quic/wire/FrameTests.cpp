@@ -85,6 +85,10 @@ TEST(FrameTest, ReadsAndWritesEveryFrame) {
     }
 }
 
+TEST(FrameTest, AServersReasonWritesNoLogLineOfItsOwn) {
+    EXPECT_TRUE(String(**parse(hex("1c 0a 06 02 680a"))).ends_with("ReasonPhrase: h\\x0a}"));
+}
+
 TEST(FrameTest, RefusesMalformedAndMisplacedFrames) {
     const FrameParser plain;
     using enum EncryptionLevel;
