@@ -5,6 +5,7 @@
 #include "KRModels/connection/KRVPNProviderConfiguration.h"
 #include "KRModels/connection/VpnSettingsKey.h"
 #include "KRSecurity/KeychainManager.h"
+#include "engine/api/engine.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
@@ -56,6 +57,8 @@ const Kind address{"an IPv4 address", [](const Json& v) {
 const Kind truth{"true or false", [](const Json& v) { return v.is_boolean(); }};
 const Kind number{"a whole number", isNumber};
 const Kind positive{"a whole number above 0", [](const Json& v) { return isNumber(v) && v > 0; }};
+const Kind workers{"a whole number from 1 to 64",
+                   [](const Json& v) { return isNumber(v) && v > 0 && v <= EngineMostWorkers; }};
 const Kind mask{"a whole number", [](const Json& v) { return v.is_number_integer(); }};
 const Kind port{"a port number", [](const Json& v) { return isNumber(v) && v > 0 && v < 65536; }};
 const Kind object{"an object", [](const Json& v) { return v.is_object(); }};
@@ -84,7 +87,7 @@ const Keys& providerKeys() {
     static const Keys keys = {
         {serverHostname, filledText, true},
         {serverTimeout, positive, true},
-        {workerCount, positive, true},
+        {workerCount, workers, true},
         {serverIP, address},
         {serverType, {types.c_str(), isCase<KRClusterType>}},
         {options, text},

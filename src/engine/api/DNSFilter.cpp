@@ -30,7 +30,7 @@ platform::Published<FilterHandle>& dnsFilterHandle() {
 }
 
 /// An earlier DNS-only tunnel ends first: it would take packets from its successor, or from the VPN.
-void install(std::shared_ptr<FilterHandle> handle) {
+void replaceFilter(std::shared_ptr<FilterHandle> handle) {
     if (auto earlier = dnsFilterHandle().exchange(nullptr); earlier && earlier->tun) earlier->tun->Close();
     dnsFilterHandle().store(std::move(handle));
 }
@@ -49,21 +49,22 @@ std::function<void(const std::string&, std::uint64_t)> newBlockedCallback(const 
 /// The error's text starts with what failed.
 Result<std::shared_ptr<Filter>> newFilter(const DNSFilterOptions& options, const char* making,
                                           const char* credentials) {
-    engine::dns_filter::FilterOptions parsed{.ServerURL = textOf(options.server_url),
-                                             .ServerName = textOf(options.server_name),
+    engine::dns_filter::FilterOptions parsed{.ServerURL = textOrEmpty(options.server_url),
+                                             .ServerName = textOrEmpty(options.server_name),
                                              .ServerTimeout = options.server_timeout,
                                              .CacheUnusedEntryTTL = options.cache_unused_entry_ttl,
                                              .BlockedEntryTTL = options.blocked_entry_ttl};
     if (options.blocked) parsed.BlockedCallback = newBlockedCallback(*options.blocked);
     auto filter = engine::dns_filter::NewFilterWithOptions(parsed);
     if (!filter) return fail(making, filter.error());
-    if (auto set = (*filter)->SetCredentials(textOf(options.credentials)); !set) return fail(credentials, set.error());
+    if (auto set = (*filter)->SetCredentials(textOrEmpty(options.credentials)); !set)
+        return fail(credentials, set.error());
     (*filter)->SetCategories(options.categories);
     return std::shared_ptr<Filter>(std::move(*filter));
 }
 
 /// A duplicate of the host's descriptor, for reads that don't wait.
-Result<platform::Descriptor> duplicate(int descriptor) {
+Result<platform::Descriptor> duplicateTun(int descriptor) {
     platform::Descriptor own(::fcntl(descriptor, F_DUPFD_CLOEXEC, 0));
     if (!own) return fail(platform::lastPosixError("dup fd"));
     const int flags = ::fcntl(own.get(), F_GETFL);
@@ -80,7 +81,7 @@ void runTunnel(DNSFilterTunnel& tunnel) {
 
 Result<> startTunnel(platform::Descriptor descriptor, const ResolveOptions* resolve, const DNSFilterOptions* filter) {
     if (!resolve) return fail("resolve options must be defined");
-    auto resolver = engine::dns::NewDNSClient({.Address = textOf(resolve->address), .Timeout = resolve->timeout});
+    auto resolver = engine::dns::NewDNSClient({.Address = textOrEmpty(resolve->address), .Timeout = resolve->timeout});
     if (!resolver) return fail("resolver", resolver.error());
     if (!filter) return fail("filter options must be defined");
     auto categories = newFilter(*filter, "filter", "credentials");
@@ -94,7 +95,7 @@ Result<> startTunnel(platform::Descriptor descriptor, const ResolveOptions* reso
     auto handle = std::make_shared<FilterHandle>(*categories);
     handle->tun = std::make_shared<DNSFilterTunnel>(std::move(descriptor), *categories, std::move(*resolver),
                                                     engine::dns_filter::log::Logger(forward));
-    install(handle);
+    replaceFilter(handle);
     handle->loop = platform::Task<>("DNS filter", [tunnel = handle->tun](const auto&) { runTunnel(*tunnel); });
     return {};
 }
@@ -111,16 +112,16 @@ int VPNClientEnableDNSFilter(DNSFilterOptions* options) {
         HostLogger::Error("nil filter options");
         return 2;
     }
-    auto filter = newFilter(*options, "new filter", "set credentials");
+    auto filter = contained([&] { return newFilter(*options, "new filter", "set credentials"); });
     if (!filter) {
         HostLogger::Error("{}", filter.error().text());
         return 2;
     }
-    if (auto enabled = client->device().EnableDNSFilter(*filter); !enabled) {
+    if (auto enabled = contained([&] { return client->device().EnableDNSFilter(*filter); }); !enabled) {
         HostLogger::Error("enable dns filter: {}", enabled.error().text());
         return 3;
     }
-    install(std::make_shared<FilterHandle>(*filter));
+    replaceFilter(std::make_shared<FilterHandle>(*filter));
     return 0;
 }
 
@@ -134,17 +135,17 @@ int VPNClientDisableDNSFilter() {
         HostLogger::Error("disable dns filter: {}", disabled.error().text());
         return 3;
     }
-    install(nullptr);
+    replaceFilter(nullptr);
     return 0;
 }
 
 int DNSTunOn(int descriptor, ResolveOptions* resolve, DNSFilterOptions* filter) {
-    auto own = duplicate(descriptor);
+    auto own = duplicateTun(descriptor);
     if (!own) {
         HostLogger::Error("{}", own.error().text());
         return 1;
     }
-    if (auto started = startTunnel(std::move(*own), resolve, filter); !started) {
+    if (auto started = contained([&] { return startTunnel(std::move(*own), resolve, filter); }); !started) {
         HostLogger::Error("{}", started.error().text());
         return 2;
     }
@@ -154,14 +155,14 @@ int DNSTunOn(int descriptor, ResolveOptions* resolve, DNSFilterOptions* filter) 
 int DNSTunOff() {
     const auto handle = dnsFilterHandle().load();
     if (!handle || !handle->tun) return 1;
-    install(nullptr);
+    replaceFilter(nullptr);
     return 0;
 }
 
 int DNSFilterSetCredentials(const char* credentials) {
     int status = 0;
     withFilter([&](Filter& filter) {
-        if (auto set = filter.SetCredentials(textOf(credentials)); !set) {
+        if (auto set = filter.SetCredentials(textOrEmpty(credentials)); !set) {
             HostLogger::Error("set credentials: {}", set.error().text());
             status = 2;
         }

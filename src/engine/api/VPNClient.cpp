@@ -19,8 +19,10 @@ namespace {
 
 /// The client's session becomes the host's connection, or the reason why not is logged.
 bool connect(Client& client, const ConnectOptions& options, ConnectResponse& response) {
-    setEventHook(options.event_hook_cb);
-    auto data = client.Connect(parseConnectOptions(options));
+    auto data = contained([&] {
+        setEventHook(options.event_hook_cb);
+        return client.Connect(parseConnectOptions(options));
+    });
     if (!data) {
         HostLogger::Error("connect: {}", data.error().text());
         return false;
@@ -33,10 +35,15 @@ bool connect(Client& client, const ConnectOptions& options, ConnectResponse& res
     return true;
 }
 
+void disconnect(Client& client) {
+    if (auto disconnected = contained([&] { return client.Disconnect(); }); !disconnected)
+        HostLogger::Error("disconnect: {}", disconnected.error().text());
+}
+
 /// For a client that failed. Another thread may have stopped it already, and even started the next one.
-void stop(const std::shared_ptr<Client>& client) {
+void dropClient(const std::shared_ptr<Client>& client) {
     if (runningClient().replace(client, nullptr))
-        client->Disconnect();
+        disconnect(*client);
     else
         HostLogger::Warn("vpn client already stopped");
 }
@@ -56,13 +63,13 @@ int VPNClientConnect(ConnectOptions options, ConnectResponse* response) {
         return -2;
     }
     if (!connect(*client, options, *response)) {
-        client->Disconnect();
+        disconnect(*client);
         runningClient().replace(client, nullptr);
         return -1;
     }
     if (runningClient().load() != client) {
         HostLogger::Warn("vpn client disconnected while connecting");
-        client->Disconnect();
+        disconnect(*client);
         return -1;
     }
     return 1;
@@ -78,17 +85,17 @@ int VPNClientReconnect(DynamicConnectionOptions options, bool full, ConnectRespo
         HostLogger::Warn("vpn client already stopped");
         return -3;
     }
-    const auto data = client->Reconnect(parseDynamicConnectionOptions(options), full);
+    const auto data = contained([&] { return client->Reconnect(parseDynamicConnectionOptions(options), full); });
     if (!data) {
         HostLogger::Error("reconnect: {}", data.error().text());
-        stop(client);
+        dropClient(client);
         return -1;
     }
     response->transport = static_cast<int>(client->AvailableTransport());
     if (!*data) return 1;
     if (auto filled = fillTunData(*response, **data); !filled) {
         HostLogger::Error("parse route data: {}", filled.error().text());
-        stop(client);
+        dropClient(client);
         return -1;
     }
     return 2;
@@ -100,8 +107,7 @@ int VPNClientDisconnect() {
         HostLogger::Warn("vpn client already stopped");
         return -3;
     }
-    if (auto disconnected = client->Disconnect(); !disconnected)
-        HostLogger::Error("disconnect: {}", disconnected.error().text());
+    disconnect(*client);
     return 1;
 }
 
@@ -111,7 +117,7 @@ int IsNetworkAvailable() {
     if (client->state() != engine::vpn_client::State::connected) return 3;
     const auto [internalAddress, tunName] = client->GetInternalAddressAndTunName();
     if (internalAddress.empty() || tunName.empty()) return -1;
-    const auto available = engine::status::IsNetworkAvailable(internalAddress, tunName);
+    const auto available = contained([&] { return engine::status::IsNetworkAvailable(internalAddress, tunName); });
     if (!available) {
         HostLogger::Error("nonet check: {}", available.error().text());
         return -1;
@@ -122,7 +128,7 @@ int IsNetworkAvailable() {
 int CheckSelfhealing(bool force) {
     const auto client = runningClient().load();
     if (!client) return -3;
-    if (auto checked = client->ForceSelfhealing(force); !checked) {
+    if (auto checked = contained([&] { return client->ForceSelfhealing(force); }); !checked) {
         HostLogger::Error("force selfheal: {}", checked.error().text());
         return -2;
     }
@@ -132,12 +138,16 @@ int CheckSelfhealing(bool force) {
 int CheckTransportAvailability(ConnectOptions options, TransportList* list) {
     setEventHook(options.event_hook_cb);
     const auto parsed = parseConnectOptions(options);
-    const auto [available, failures] = engine::vpn_client::CheckTransportAvailability(
-        parsed.Dynamic.ServerHostname, parsed.Dynamic.ServerAddress, parsed.ServerConnCallback);
-    if (!failures) HostLogger::Warn("check transport availability: {}", failures.error().text());
+    const auto checked = contained([&]() -> platform::Result<engine::vpn_client::TransportAvailability> {
+        return engine::vpn_client::CheckTransportAvailability(parsed.Dynamic.ServerHostname,
+                                                              parsed.Dynamic.ServerAddress, parsed.ServerConnCallback);
+    });
+    const platform::Result<> complete = checked ? checked->failures : platform::fail(checked.error());
+    if (!complete) HostLogger::Warn("check transport availability: {}", complete.error().text());
     if (!list || !list->transports) return 0;
     list->count = 0;
-    for (auto transport : available) list->transports[list->count++] = static_cast<int>(transport);
+    if (!checked) return 0;
+    for (auto transport : checked->available) list->transports[list->count++] = static_cast<int>(transport);
     return 0;
 }
 
@@ -145,7 +155,7 @@ int DiscoverMTU(const char* address, int minimum, ConnCallback callback) {
     engine::mtuprobe::Options options;
     options.Min = minimum;
     options.ConnCallback = connCallback(callback);
-    const auto mtu = engine::mtuprobe::DiscoverMTU(textOf(address), options);
+    const auto mtu = engine::mtuprobe::DiscoverMTU(textOrEmpty(address), options);
     if (mtu) return *mtu;
     HostLogger::Error("discover mtu: {}", mtu.error().text());
     return -1;

@@ -45,25 +45,25 @@ std::function<bool(int)> connCallback(ConnCallback callback) {
 
 vpn_client::Options parseConnectOptions(const ConnectOptions& options) {
     vpn_client::Options parsed;
-    parsed.Tunnel.TunName = textOf(options.tun_name);
+    parsed.Tunnel.TunName = textOrEmpty(options.tun_name);
     parsed.Tunnel.TunFd = options.tun_fd;
     parsed.Dynamic = parseDynamicConnectionOptions(options.dynamic_opts);
     parsed.ServerConnCallback = connCallback(options.server_conn_cb);
-    parsed.WorkerCount = options.snd_rcv_worker_count;
+    parsed.WorkerCount = std::min<int>(options.snd_rcv_worker_count, EngineMostWorkers);
     return parsed;
 }
 
 vpn_client::DynamicOptions parseDynamicConnectionOptions(const DynamicConnectionOptions& options) {
     return {
-        .Username = textOf(options.username),
-        .Password = textOf(options.password),
-        .SelfHealingAPIAddress = textOf(options.selfhealing_api_address),
-        .SelfHealingAPIHostname = textOf(options.selfhealing_api_hostname),
+        .Username = textOrEmpty(options.username),
+        .Password = textOrEmpty(options.password),
+        .SelfHealingAPIAddress = textOrEmpty(options.selfhealing_api_address),
+        .SelfHealingAPIHostname = textOrEmpty(options.selfhealing_api_hostname),
         .SelfhealingAPIPort = options.selfhealing_api_port,
         .SelfHealingTimeout = options.selfhealing_timeout,
         .SelfHealingCheckInterval = options.selfhealing_check_interval,
-        .ServerHostname = textOf(options.server_hostname),
-        .ServerAddress = textOf(options.server_address),
+        .ServerHostname = textOrEmpty(options.server_hostname),
+        .ServerAddress = textOrEmpty(options.server_address),
         .ServerTimeout = options.server_timeout,
         .Transport = static_cast<vpn_client::TransportType>(options.transport),
         .EnableControlTransportFallback = options.enable_control_transport_fallback,

@@ -15,6 +15,17 @@ std::function<bool(int)> connCallback(ConnCallback);
 platform::Result<> fillTunData(ConnectResponse&, const vpn_client::TunData&);
 
 /// A null text is an empty one.
-inline std::string textOf(const char* text) { return text ? text : ""; }
+inline std::string textOrEmpty(const char* text) { return text ? text : ""; }
+
+/// For all that may start threads, which the system can refuse: the host may know no exceptions, so that one counts as
+/// a failure like any other. `body` returns a Result.
+template <class Body>
+std::invoke_result_t<Body> contained(const Body& body) {
+    try {
+        return body();
+    } catch (const std::exception& fault) {
+        return platform::fail(fault.what());
+    }
+}
 
 } // namespace engine::api

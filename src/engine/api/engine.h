@@ -65,13 +65,15 @@ typedef struct DynamicConnectionOptions {
     int link_mtu;                          /* 0 or less: 1500 */
 } DynamicConnectionOptions;
 
+enum { EngineMostWorkers = 64 };
+
 typedef struct ConnectOptions {
     int tun_fd;                            /* stays the host's; the engine works on a duplicate */
     DynamicConnectionOptions dynamic_opts;
     ConnCallback server_conn_cb;
     Hook event_hook_cb;
     const char* tun_name;                  /* empty: "utun15" */
-    int snd_rcv_worker_count;              /* 0 or less: 1 */
+    int snd_rcv_worker_count;              /* 0 or less: 1; never more than EngineMostWorkers */
 } ConnectOptions;
 
 typedef struct VPNAddress {

@@ -68,6 +68,8 @@ TEST(ProfileFileTest, NamesAMistakeWithItsKeyItsValueAndWhatWasExpected) {
         {R"({"providerConfiguration": {"server_timeout": "ten"}})",
          "providerConfiguration.server_timeout: \"ten\"; expected a whole number above 0"},
         {R"({"providerConfiguration": {"worker_count": null}})", "providerConfiguration.worker_count: missing"},
+        {R"({"providerConfiguration": {"worker_count": 65}})",
+         "worker_count: 65; expected a whole number from 1 to 64"},
         {R"({"providerConfiguration": {"server_ip": "vpn.example"}})",
          "providerConfiguration.server_ip: \"vpn.example\"; expected an IPv4 address"},
         {R"({"providerConfiguration": {"tellun_control_transport": "QUIC"}})",

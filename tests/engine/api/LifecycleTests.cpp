@@ -22,6 +22,7 @@ TEST(LifecycleTest, ConnectsReconnectsAndDisconnects) {
     options.dynamic_opts.password = "wrong";
     EXPECT_EQ(network.connect(options), -1);
     options.dynamic_opts.password = "password";
+    options.snd_rcv_worker_count = 1'000'000; // more than there can be threads
     ASSERT_EQ(network.connect(options), 1);
     EXPECT_EQ(response.internal.sa_family, 2);
     EXPECT_EQ(platform::Bytes(response.internal.ipv4, response.internal.ipv4 + 4), (platform::Bytes{10, 8, 0, 2}));
