@@ -25,8 +25,6 @@ public:
     void handleAppMessage(const platform::Bytes& message, ReplyHandler completionHandler);
 
 private:
-    struct Answer; // one case for each command
-
     bool isPaused() const;
     void refreshNames(std::function<void()> completion = {}) const;
     Reply savePasswordRef(const std::string& password) const;

@@ -19,7 +19,6 @@ using platform::Result;
 
 namespace {
 
-constexpr std::int32_t smallestLinkMTU = 1380, largestLinkMTU = Constants::VPN::tellunDefaultLinkMTU;
 /// The system takes a failure that comes faster for a broken configuration and stops trying.
 constexpr auto shortestFailure = 5s;
 

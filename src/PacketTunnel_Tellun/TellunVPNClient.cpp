@@ -15,8 +15,6 @@ namespace {
 
 using Preference = ControlTransportPreference;
 
-constexpr std::int32_t smallestLinkMTU = 1380, largestLinkMTU = 1440;
-
 /// The engine counts its transports from 1, in the order of the preferences. Without one, TCP 443 is tried first.
 ControlTransport engineTransport(std::optional<Preference> preference) {
     return static_cast<ControlTransport>(preference.value_or(Preference::tcp443)) + 1;

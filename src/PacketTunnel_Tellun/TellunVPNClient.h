@@ -3,6 +3,7 @@
 // and results back into values, and moves the engine's callbacks to the threads where they belong: log lines, events
 // and blocked domains to the main queue, new server sockets to the socket callback, at once.
 
+#include "KRModels/AppFoundation/Constants.h"
 #include "KRModels/connection/ControlTransportPreference.h"
 #include "platform/Queue.h"
 
@@ -18,7 +19,8 @@ namespace kestovane {
 
 class TellunVPNEventHandler;
 
-enum class TellunLogLevel : std::int32_t { debug = 0, info = 1, warn = 2, error = 3 };
+/// Of the physical link, as the tunnel can use it.
+inline constexpr std::int32_t smallestLinkMTU = 1380, largestLinkMTU = Constants::VPN::tellunDefaultLinkMTU;
 
 /// What the content blocker asks of the VPN's own DNS filter. Status 0 is success.
 class TellunWebContentBlockerAdapterProtocol {
@@ -101,7 +103,7 @@ public:
     virtual NetworkAvailability isNetworkAvailable();
     /// True when the engine took the request; its events tell the outcome.
     virtual bool triggerSelfhealingCheck();
-    /// Between 1380 and 1440; nothing when no such packet reaches the server.
+    /// Between the smallest and the largest; nothing when no such packet reaches the server.
     virtual std::optional<std::int32_t> discoverLinkMTU(const std::string& serverIP);
 
     std::int32_t startWebContentBlocker(std::uint64_t categories, const std::string& credentials,

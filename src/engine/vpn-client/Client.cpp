@@ -158,8 +158,6 @@ Result<> Client::startSelfhealing() {
                                                                  .serviceAddress = dynamic.SelfHealingAPIAddress,
                                                                  .currentAddress = dynamic.ServerAddress,
                                                                  .target = dynamic.ServerHostname,
-                                                                 .username = dynamic.Username,
-                                                                 .password = dynamic.Password,
                                                                  .connCB = options->ServerConnCallback,
                                                                  .transportType = session_.AvailableTransport()},
                                                                 ctx_);

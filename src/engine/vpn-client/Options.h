@@ -13,6 +13,8 @@ namespace engine::vpn_client {
 
 using vpn_models::TransportType;
 
+inline constexpr int largestLinkMTU = 1500;
+
 /// A session's routing: addresses with their prefix lengths ("10.8.0.2/16"), the server's UDP ports, the MTU.
 struct TunData {
     std::string InternalAddress;
@@ -49,7 +51,7 @@ struct DynamicOptions {
     bool EnableControlTransportFallback = false;
     int LinkMTU = 0;
 
-    int linkMTU() const { return LinkMTU > 0 ? LinkMTU : 1500; }
+    int linkMTU() const { return LinkMTU > 0 ? LinkMTU : largestLinkMTU; }
     int serverTimeout() const { return ServerTimeout >= 1 ? ServerTimeout : 10; }
 };
 

@@ -28,7 +28,7 @@ std::vector<TransportType> candidates(const DynamicOptions& options) {
 
 int tunnelCapacity(int linkMTU, crypto::Algorithm algorithm) {
     constexpr int headers = 20 + 8; // IPv4 and UDP
-    return std::min(linkMTU, 1500) - static_cast<int>(crypto::datagramOverhead(algorithm)) - headers;
+    return std::min(linkMTU, largestLinkMTU) - static_cast<int>(crypto::datagramOverhead(algorithm)) - headers;
 }
 
 // MARK: opening

@@ -126,12 +126,12 @@ Result<std::optional<Frame>> FrameParser::beginPayload() {
     const trace::RawInfo whole = trace::rawInfo(headerLen_ + length_, length_);
     stage_ = Stage::Type;
     if (type_ == type::data) {
-        record(recorder_, [&] { return trace::FrameParsed{streamID_, whole, trace::DataFrame{}}; });
+        recordEvent(recorder_, [&] { return trace::FrameParsed{streamID_, whole, trace::DataFrame{}}; });
         return DataFrame{length_};
     }
     if (type_ == type::headers) return HeadersFrame{length_, headerLen_};
     if (isReserved(type_)) {
-        record(recorder_, [&] { return trace::FrameParsed{streamID_, whole, trace::ReservedFrame{type_}}; });
+        recordEvent(recorder_, [&] { return trace::FrameParsed{streamID_, whole, trace::ReservedFrame{type_}}; });
         return fail(
             platform::Error::with(ReservedFrameType{type_}, fmt::format("http3: reserved frame type: {}", type_)));
     }
@@ -144,8 +144,9 @@ Result<std::optional<Frame>> FrameParser::beginPayload() {
         stage_ = Stage::GoAway;
     } else {
         stage_ = Stage::Skip;
-        record(recorder_,
-               [&] { return trace::FrameParsed{streamID_, trace::rawInfo(headerLen_, length_), skippedFrame(type_)}; });
+        recordEvent(recorder_, [&] {
+            return trace::FrameParsed{streamID_, trace::rawInfo(headerLen_, length_), skippedFrame(type_)};
+        });
     }
     return std::nullopt;
 }
@@ -175,7 +176,7 @@ Result<std::optional<Frame>> FrameParser::ParseNext(ByteView& data) {
             stage_ = Stage::Type;
             Result<trace::SettingsFrame> frame = parseSettingsFrame(payload_);
             if (!frame) return fail(frame.error());
-            record(recorder_, [&] {
+            recordEvent(recorder_, [&] {
                 return trace::FrameParsed{streamID_, trace::rawInfo(headerLen_ + length_, length_), *frame};
             });
             return SettingsFrame{.MaxFieldSectionSize = frame->MaxFieldSectionSize,
@@ -190,7 +191,7 @@ Result<std::optional<Frame>> FrameParser::ParseNext(ByteView& data) {
             if (available - data.size() != length_) return fail("GOAWAY frame: inconsistent length");
             stage_ = Stage::Type;
             const auto id = static_cast<quic::StreamID>(*value);
-            record(recorder_, [&] {
+            recordEvent(recorder_, [&] {
                 return trace::FrameParsed{streamID_, trace::rawInfo(headerLen_ + length_, length_),
                                           trace::GoAwayFrame{id}};
             });

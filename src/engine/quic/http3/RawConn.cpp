@@ -41,7 +41,7 @@ void RawConn::openControlStream(const Settings& settings) {
     Append(data, frame);
     Result<quic::StreamPointer> stream = connection_.Streams().OpenStream(quic::StreamType::Uni);
     if (stream) {
-        record(recorder_, [&] {
+        recordEvent(recorder_, [&] {
             auto ifOn = [](bool on) { return on ? std::optional(true) : std::nullopt; };
             return trace::FrameCreated{(*stream)->id, trace::rawInfo(data.size()),
                                        trace::SettingsFrame{frame.MaxFieldSectionSize, ifOn(frame.Datagram),
@@ -215,8 +215,9 @@ Result<> RawConn::SendDatagram(quic::StreamID id, ByteView payload) {
     Bytes datagram;
     quic::quicvarint::Append(datagram, quarterStreamID);
     quic::append(datagram, payload);
-    record(recorder_,
-           [&] { return trace::DatagramCreated{quarterStreamID, trace::rawInfo(datagram.size(), payload.size())}; });
+    recordEvent(recorder_, [&] {
+        return trace::DatagramCreated{quarterStreamID, trace::rawInfo(datagram.size(), payload.size())};
+    });
     return connection_.SendDatagram(datagram);
 }
 
@@ -242,8 +243,9 @@ Result<> RawConn::handleDatagram(const Bytes& datagram) {
         return fail("could not read quarter stream id", quarterStreamID.error());
     }
     const auto [value, length] = *quarterStreamID;
-    record(recorder_,
-           [&] { return trace::DatagramParsed{value, trace::rawInfo(datagram.size(), datagram.size() - length)}; });
+    recordEvent(recorder_, [&] {
+        return trace::DatagramParsed{value, trace::rawInfo(datagram.size(), datagram.size() - length)};
+    });
     if (value > maxQuarterStreamID) {
         CloseWithError(ErrCode::H3_DATAGRAM_ERROR);
         return fail("invalid quarter stream id");

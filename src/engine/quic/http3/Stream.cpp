@@ -44,8 +44,9 @@ namespace {
 Bytes dataHeader(std::size_t length, quic::StreamID id, const std::shared_ptr<quic::Recorder>& recorder) {
     Bytes header;
     Append(header, DataFrame{length});
-    record(recorder,
-           [&] { return trace::FrameCreated{id, trace::rawInfo(header.size() + length, length), trace::DataFrame{}}; });
+    recordEvent(recorder, [&] {
+        return trace::FrameCreated{id, trace::rawInfo(header.size() + length, length), trace::DataFrame{}};
+    });
     return header;
 }
 

@@ -32,14 +32,15 @@ std::shared_ptr<quic::Recorder> newRecorder(quic::Trace* trace) {
 
 void qlogParsedHeadersFrame(const std::shared_ptr<quic::Recorder>& recorder, quic::StreamID streamID,
                             trace::RawInfo raw, std::span<const Field> fields) {
-    record(recorder,
-           [&] { return trace::FrameParsed{streamID, raw, trace::HeadersFrame{{fields.begin(), fields.end()}}}; });
+    recordEvent(recorder,
+                [&] { return trace::FrameParsed{streamID, raw, trace::HeadersFrame{{fields.begin(), fields.end()}}}; });
 }
 
 void qlogCreatedHeadersFrame(const std::shared_ptr<quic::Recorder>& recorder, quic::StreamID streamID,
                              trace::RawInfo raw, std::span<const Field> fields) {
-    record(recorder,
-           [&] { return trace::FrameCreated{streamID, raw, trace::HeadersFrame{{fields.begin(), fields.end()}}}; });
+    recordEvent(recorder, [&] {
+        return trace::FrameCreated{streamID, raw, trace::HeadersFrame{{fields.begin(), fields.end()}}};
+    });
 }
 
 } // namespace engine::http3

@@ -75,7 +75,7 @@ std::shared_ptr<quic::Recorder> newRecorder(quic::Trace* trace);
 
 /// Records an event; without a recorder it isn't even built.
 template <class Build>
-void record(const std::shared_ptr<quic::Recorder>& recorder, Build&& build) {
+void recordEvent(const std::shared_ptr<quic::Recorder>& recorder, Build&& build) {
     if (recorder) recorder->RecordEvent(build());
 }
 

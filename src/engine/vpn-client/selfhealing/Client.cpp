@@ -1,6 +1,7 @@
 #include "engine/vpn-client/selfhealing/Client.h"
 
 #include "coding/Json.h"
+#include "coding/Text.h"
 #include "engine/certificates/PinnedRoot.h"
 #include "engine/http-client/request_options/RequestOption.h"
 #include "engine/vpn-models/Messages.h"
@@ -26,8 +27,7 @@ Result<std::unique_ptr<Client>> Client::NewClient(const std::string& serviceHost
     return made;
 }
 
-Result<std::string> Client::RequestNewTarget(const std::string& target, const std::string&, const std::string&,
-                                             const Context& context) const {
+Result<std::string> Client::RequestNewTarget(const std::string& target, const Context& context) const {
     const std::string body = coding::toJson(vpn_models::SelfhealingRequest{target});
     auto response = client_.SendRequestWithContext(context, "POST", "/selfheal", {},
                                                    platform::Bytes(body.begin(), body.end()), opts_);
@@ -37,7 +37,7 @@ Result<std::string> Client::RequestNewTarget(const std::string& target, const st
     auto answer = coding::fromJson<vpn_models::SelfhealingResponse>(platform::textOf(response->body));
     if (!answer) return fail(answer.error());
     if (answer->ips.empty()) return fail("hostname has no eligible IP addresses");
-    return answer->ips.front();
+    return coding::printable(answer->ips.front());
 }
 
 } // namespace engine::selfhealing

@@ -17,8 +17,7 @@ public:
                                                      SocketHook hook);
 
     /// An address of the host `target`. The service does not ask who wants to know.
-    Result<std::string> RequestNewTarget(const std::string& target, const std::string& username,
-                                         const std::string& password, const Context& context = Context()) const;
+    Result<std::string> RequestNewTarget(const std::string& target, const Context& context) const;
 
 private:
     Client() = default;

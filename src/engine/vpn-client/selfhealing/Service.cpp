@@ -58,7 +58,7 @@ Service::Finding Service::checkSelfheal(bool force) {
     if (!reachable) return {.result = fail(reachable.error())};
     if (*reachable) return {Code::selfhealingNeedReconnect, options_.currentAddress, {}};
     if (!force) return {};
-    auto address = client_->RequestNewTarget(options_.target, options_.username, options_.password, context_);
+    auto address = client_->RequestNewTarget(options_.target, context_);
     if (!address) return {.result = fail(address.error())};
     return {Code::selfhealingNeedReconnect, *address, {}};
 }

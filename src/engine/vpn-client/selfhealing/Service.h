@@ -18,8 +18,6 @@ struct ServiceOptions {
     std::string serviceAddress;
     std::string currentAddress; // of the VPN server in use
     std::string target;         // its host name
-    std::string username;
-    std::string password;
     SocketHook connCB;
     vpn_models::TransportType transportType = vpn_models::TransportType::any;
 };

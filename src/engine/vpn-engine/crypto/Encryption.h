@@ -19,7 +19,6 @@ platform::Result<Encryption> newEncryption(Algorithm, ByteView key, std::string_
 
 /// What a datagram is longer than its packet: 48 bytes for AEGIS-256X2, 28 for ChaCha20-Poly1305.
 std::size_t datagramOverhead(Algorithm);
-inline constexpr std::size_t largestDatagramOverhead = 48;
 
 /// The installation's label for what a client sends, or for what a server sends. They differ, so that nobody's own
 /// datagrams can be sent back to him.
