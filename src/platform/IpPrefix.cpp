@@ -22,6 +22,11 @@ std::optional<IpPrefix> IpPrefix::parse(const std::string& text) {
     return prefix;
 }
 
+Result<IpPrefix> IpPrefix::host(const std::string& address) {
+    const bool isIPv6 = address.find(':') != address.npos;
+    return isIPv6 ? ipv6(address, 128) : ipv4(address, "255.255.255.255");
+}
+
 Result<IpPrefix> IpPrefix::ipv4(const std::string& address, const std::string& mask) {
     IpPrefix prefix{AF_INET};
     in_addr parsed{};

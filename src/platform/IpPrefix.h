@@ -19,6 +19,8 @@ struct IpPrefix {
 
     /// From "10.8.0.2/16" or "fd00::2/64".
     static std::optional<IpPrefix> parse(const std::string& text);
+    /// A single address, alone in its block.
+    static Result<IpPrefix> host(const std::string& address);
     static Result<IpPrefix> ipv4(const std::string& address, const std::string& mask);
     static Result<IpPrefix> ipv6(const std::string& address, int length);
     static IpPrefix of(int family, const void* address, int length);

@@ -9,7 +9,13 @@
 
 namespace platform::host {
 
+using namespace std::chrono_literals;
+
 namespace {
+
+// Somebody who changes things all the time must not get all of the processor for it.
+constexpr auto shortestRest = 20ms;
+constexpr auto retryDelay = 1s;
 
 /// Of steps that don't depend on each other.
 Result<> firstFailure(std::initializer_list<Result<>> results) {
@@ -24,9 +30,9 @@ MachineSettings::MachineSettings(const Places& places, TunnelNetwork network, Qu
     : answers_(answers), network_(std::move(network)), resolver_(places.resolverFile, places.keepFolder),
       sourceCheck_(places.keepFolder), resolverFile_(places.resolverFile) {}
 
-Result<std::unique_ptr<MachineSettings>> MachineSettings::open(const Places& places, const std::string& device,
+Result<std::unique_ptr<MachineSettings>> MachineSettings::open(const Places& places, int device, PacketFilter& filter,
                                                                Queue& answers) {
-    auto network = TunnelNetwork::open(device);
+    auto network = TunnelNetwork::open(device, filter);
     if (!network) return fail(network.error());
     std::unique_ptr<MachineSettings> settings(new MachineSettings(places, std::move(*network), answers));
     if (auto watched = settings->watch(); !watched) return fail(watched.error());
@@ -39,8 +45,8 @@ void MachineSettings::watchResolverFile() {
 }
 
 Result<> MachineSettings::watch() {
-    auto changes =
-        netlink::subscribe(RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR | RTMGRP_IPV4_RULE | 1u << (RTNLGRP_IPV6_RULE - 1));
+    auto changes = netlink::subscribe(RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR | RTMGRP_IPV4_ROUTE |
+                                      RTMGRP_IPV6_ROUTE | RTMGRP_IPV4_RULE | 1u << (RTNLGRP_IPV6_RULE - 1));
     if (!changes) return fail(changes.error());
     networkChanges_ = std::move(*changes);
     fileChanges_ = Descriptor(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
@@ -49,7 +55,7 @@ Result<> MachineSettings::watch() {
 
     networkWatch_ = queue_.watch(networkChanges_.get(), POLLIN, [this](short) {
         netlink::takeMessages(networkChanges_);
-        network_.refresh(); // a failure is that of a network that has just gone; its next change brings us back
+        networkChanged();
     });
     fileWatch_ = queue_.watch(fileChanges_.get(), POLLIN, [this](short) {
         std::array<char, 4096> names;
@@ -58,6 +64,17 @@ Result<> MachineSettings::watch() {
         watchResolverFile();
     });
     return {};
+}
+
+void MachineSettings::networkChanged() {
+    if (restoring_) return;
+    restoring_ = queue_.after(nextRestoring_ - queue_.clock().now(), [this] {
+        restoring_ = {};
+        if (isClosed_) return;
+        const bool isWhole = network_.restore().has_value();
+        nextRestoring_ = queue_.clock().after(shortestRest);
+        if (!isWhole) queue_.after(retryDelay, [this] { networkChanged(); });
+    });
 }
 
 void MachineSettings::set(std::optional<tunnel::NetworkSettings> settings,

@@ -22,12 +22,15 @@ struct Places {
     std::filesystem::path lockFile() const { return runFolder / "tunnel.lock"; }
 };
 
-/// Routes, addresses and DNS servers of this machine while the tunnel is up. They follow the machine: new networks
-/// stay in reach, and a resolver file that a DHCP client writes is taken back. Safe from any thread.
+/// Routes, addresses and DNS servers of this machine while the tunnel is up. They hold whatever others do to the
+/// machine's network, and follow it: new networks stay in reach, and a resolver file that a DHCP client writes is taken
+/// back. Safe from any thread.
 class MachineSettings {
 public:
-    /// `answers` runs the completions, which may take their time.
-    static Result<std::unique_ptr<MachineSettings>> open(const Places&, const std::string& device, Queue& answers);
+    /// `device` is a TUN device's descriptor. It and the filter must outlast this object; while they exist, what is in
+    /// force stays, also for the next object. `answers` runs the completions, which may take their time.
+    static Result<std::unique_ptr<MachineSettings>> open(const Places&, int device, PacketFilter& filter,
+                                                         Queue& answers);
 
     /// Requests are carried out in the order of the calls. Nothing takes all settings back. After a failure the earlier
     /// ones are in force, also when it was their removal that failed.
@@ -47,6 +50,7 @@ private:
     Result<> takeBack();
     Result<> watch();
     void watchResolverFile();
+    void networkChanged();
 
     Queue& answers_;
     // On the queue.
@@ -55,6 +59,8 @@ private:
     SourceCheck sourceCheck_;
     std::optional<tunnel::NetworkSettings> current_;
     bool isClosed_ = false;
+    WorkItem restoring_;
+    Instant nextRestoring_{};
     const std::filesystem::path resolverFile_;
     Descriptor networkChanges_, fileChanges_;
 

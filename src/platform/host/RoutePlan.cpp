@@ -7,9 +7,17 @@ namespace platform::host {
 
 namespace {
 
-// Whoever runs the local network chooses its size. Half the internet is no neighbourhood: it would draw the traffic
-// out of the tunnel.
-constexpr int shortestLinkPrefix(int family) { return family == AF_INET ? 8 : 16; }
+/// An address that means something on one network only.
+bool isPrivate(const IpPrefix& network) {
+    static const auto blocks = [] {
+        std::vector<IpPrefix> blocks;
+        for (const char* text :
+             {"10.0.0.0/8", "172.16.0.0/12", "192.168.0.0/16", "169.254.0.0/16", "fc00::/7", "fe80::/10"})
+            blocks.push_back(*IpPrefix::parse(text));
+        return blocks;
+    }();
+    return std::ranges::any_of(blocks, [&](const IpPrefix& block) { return block.contains(network); });
+}
 
 // "0.0.0.0/1" and "128.0.0.0/1" are another way to write the default route.
 constexpr int longestDefaultRoute = 1;
@@ -53,8 +61,24 @@ Result<RoutePlan> RoutePlan::from(const tunnel::NetworkSettings& settings) {
         const std::uint8_t linkLocal[16] = {0xfe, 0x80};
         plan.routes.emplace(IpPrefix::of(AF_INET6, linkLocal, 10), Way::beside);
     }
+    if (settings.dns)
+        for (const std::string& server : settings.dns->servers)
+            take(IpPrefix::host(server), [&](const IpPrefix& host) {
+                std::optional<Way> way; // the longest prefix comes last
+                for (const auto& [block, itsWay] : plan.routes)
+                    if (block.contains(host)) way = itsWay;
+                // On its own, so that no network in reach can take the names by having the same addresses.
+                if (way) plan.routes.emplace(host, *way);
+            });
     if (error) return fail(*error);
     return plan;
+}
+
+bool RoutePlan::takesEverything() const {
+    bool takesMuch = false, leavesMuch = false;
+    for (const auto& [block, way] : routes)
+        if (block.length <= longestDefaultRoute) (way == Way::beside ? leavesMuch : takesMuch) = true;
+    return takesMuch && !leavesMuch;
 }
 
 std::map<IpPrefix, RoutePlan::Way> RoutePlan::routesBeside(const std::vector<IpPrefix>& links) const {
@@ -64,7 +88,7 @@ std::map<IpPrefix, RoutePlan::Way> RoutePlan::routesBeside(const std::vector<IpP
             return route.second == Way::tunnel && route.first.length > longestDefaultRoute &&
                    route.first.contains(link);
         });
-        if (!belongsToTunnel && link.length >= shortestLinkPrefix(link.family)) all.emplace(link.block(), Way::beside);
+        if (!belongsToTunnel && isPrivate(link)) all.emplace(link.block(), Way::beside);
     }
     // Where a family has no route into the tunnel, there is nothing to stay beside of.
     std::erase_if(all, [&](const auto& route) {

@@ -20,8 +20,12 @@ struct RoutePlan {
 
     static Result<RoutePlan> from(const tunnel::NetworkSettings&);
 
-    /// With the networks that the machine is directly connected to: they stay in reach, except where the tunnel
-    /// has a network of its own.
+    /// Whether the internet is the tunnel's, but for small exceptions.
+    bool takesEverything() const;
+
+    /// With the networks that the machine is directly connected to: private ones stay in reach, except where the tunnel
+    /// has a network of its own. Whoever runs a network chooses its addresses, so a public one could draw anybody's
+    /// traffic out of the tunnel.
     std::map<IpPrefix, Way> routesBeside(const std::vector<IpPrefix>& links) const;
 };
 

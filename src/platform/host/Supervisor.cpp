@@ -57,12 +57,14 @@ Result<Supervisor> Supervisor::prepare(const Places& places) {
 
 int Supervisor::run(const TunnelExtension& extension) {
     auto device = createTunDevice(places_.device);
+    auto filter = PacketFilter::open();
     void* shared = ::mmap(nullptr, sizeof(TunnelRecord), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    if (!device || shared == MAP_FAILED) {
-        say(device ? lastPosixError("get memory").text() : device.error().text());
+    if (!device || !filter || shared == MAP_FAILED) {
+        say(!device ? device.error().text() : !filter ? filter.error().text() : lastPosixError("get memory").text());
         return 1;
     }
     device_ = std::move(*device);
+    filter_ = std::move(*filter);
     record_ = new (shared) TunnelRecord;
 
     Duration delay = firstDelay;
@@ -93,7 +95,7 @@ int Supervisor::runProcess(const TunnelExtension& extension, std::optional<Durat
     if (process == 0) {
         ::prctl(PR_SET_PDEATHSIG, SIGKILL); // then the guard tidies up
         if (::getppid() != self) ::_exit(1);
-        (new TunnelHost(places_, device_.get(), *record_))->run(extension, delay);
+        (new TunnelHost(places_, device_.get(), *filter_, *record_))->run(extension, delay);
     }
     const int status = waitFor(process);
     if (WIFEXITED(status) && (WEXITSTATUS(status) == 0 || *record_->loss)) return WEXITSTATUS(status);
@@ -131,6 +133,7 @@ int Supervisor::end(int status) {
     device_.reset();
     if (auto undone = MachineSettings::undo(places_); !undone) // the guard tries again
         say("could not take all network settings back: " + undone.error().text());
+    filter_.reset();
     if (record_->isStopping) return status;
     if (record_->hasConnected)
         say(fmt::format("the VPN is lost: {}. Traffic now leaves outside it", record_->loss));

@@ -1,7 +1,7 @@
 #pragma once
 // Runs a tunnel extension as the system would: gives it a device and a process of its own, and passes on the user's
 // wish to end it. When the VPN is lost and wanted on demand, a new process starts, again and again; the device, the
-// routes and the DNS servers stay meanwhile, so that nothing leaves beside the VPN.
+// routes, the packet filter and the DNS servers stay meanwhile, so that nothing leaves beside the VPN.
 //
 // This process never starts a thread: that is why it may start others at any time.
 
@@ -28,6 +28,7 @@ private:
     Places places_;
     Guard guard_;
     Descriptor device_;
+    std::optional<PacketFilter> filter_;
     TunnelRecord* record_ = nullptr; // as long as the process
 };
 

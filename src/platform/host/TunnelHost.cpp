@@ -28,8 +28,8 @@ ControlReply replyWith(ControlReply::Kind kind, std::string_view text) {
 
 } // namespace
 
-TunnelHost::TunnelHost(const Places& places, int device, TunnelRecord& record)
-    : places_(places), deviceName_(tunDeviceName(device)), record_(record) {}
+TunnelHost::TunnelHost(const Places& places, int device, PacketFilter& filter, TunnelRecord& record)
+    : places_(places), device_(device), deviceName_(tunDeviceName(device)), filter_(filter), record_(record) {}
 TunnelHost::~TunnelHost() = default;
 
 Result<> TunnelHost::open(const TunnelExtension& extension) {
@@ -37,7 +37,7 @@ Result<> TunnelHost::open(const TunnelExtension& extension) {
     auto profile = extension.profile(server.s_addr ? std::optional(textOf(server)) : std::nullopt);
     if (!profile) return fail(profile.error());
     profile_ = std::move(*profile);
-    auto settings = MachineSettings::open(places_, deviceName_, answers_);
+    auto settings = MachineSettings::open(places_, device_, filter_, answers_);
     if (!settings) return fail(settings.error());
     settings_ = std::move(*settings);
     provider_ = extension.makeProvider(*this);

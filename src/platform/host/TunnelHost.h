@@ -45,8 +45,8 @@ public:
     static constexpr int stopSignal = SIGUSR1;
     static constexpr int stoppedBySystem = 0, stoppedByUser = 1;
 
-    /// `device` is a TUN device that stays open as long as the supervisor wants.
-    TunnelHost(const Places& places, int device, TunnelRecord& record);
+    /// `device` is a TUN device that stays open as long as the supervisor wants; the filter is the supervisor's too.
+    TunnelHost(const Places& places, int device, PacketFilter& filter, TunnelRecord& record);
     ~TunnelHost() override;
 
     /// With a delay it's the process after one that was lost: until it has connected again nothing leaves, except in a
@@ -77,7 +77,9 @@ private:
     std::string state() const;
 
     const Places places_;
+    const int device_;
     const std::string deviceName_;
+    PacketFilter& filter_;
     TunnelRecord& record_;
     TunnelProfile profile_;
     Closure beforeEnd_;

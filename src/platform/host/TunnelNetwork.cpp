@@ -1,6 +1,9 @@
 #include "platform/host/TunnelNetwork.h"
 
+#include "platform/packets/Tun.h"
+
 #include <algorithm>
+#include <cstring>
 #include <fstream>
 #include <linux/if.h>
 #include <linux/if_addr.h>
@@ -43,6 +46,13 @@ Owned<nl_addr> addressOf(const IpPrefix& prefix) {
     return address;
 }
 
+/// A default route's destination has no address.
+IpPrefix prefixOf(int family, nl_addr* address, int length) {
+    std::array<std::uint8_t, 16> bytes{};
+    if (address) std::memcpy(bytes.data(), nl_addr_get_binary_addr(address), nl_addr_get_len(address));
+    return IpPrefix::of(family, bytes.data(), length);
+}
+
 Result<> done(int status, const std::string& what) {
     if (status < 0) return fail(netlink::error(what, status));
     return {};
@@ -69,6 +79,18 @@ Result<> addRules(nl_sock* socket, std::uint32_t table) {
     return {};
 }
 
+/// The first one that traffic finds; 0 when there is none.
+Result<std::uint32_t> tableInForce(nl_sock* socket) {
+    auto rules =
+        netlink::list("list routing rules", [&](auto** to) { return rtnl_rule_alloc_cache(socket, AF_UNSPEC, to); });
+    if (!rules) return fail(rules.error());
+    std::uint32_t first = 0;
+    netlink::each<rtnl_rule>(*rules, [&](rtnl_rule* rule) {
+        if (!first && isOurs(rtnl_rule_get_table(rule))) first = rtnl_rule_get_table(rule);
+    });
+    return first;
+}
+
 /// Takes a table out of force, then empties it.
 template <class Chosen>
 Result<> removeTables(nl_sock* socket, const Chosen& isChosen) {
@@ -93,35 +115,40 @@ Result<> removeTables(nl_sock* socket, const Chosen& isChosen) {
 
 } // namespace
 
-Result<TunnelNetwork> TunnelNetwork::open(const std::string& device) {
+Result<TunnelNetwork> TunnelNetwork::open(int descriptor, PacketFilter& filter) {
     auto socket = netlink::connect();
     if (!socket) return fail(socket.error());
-    rtnl_link* link = nullptr;
-    if (int status = rtnl_link_get_kernel(socket->get(), 0, device.c_str(), &link); status < 0)
-        return fail(netlink::error("find " + device, status));
-    TunnelNetwork network(std::move(*socket), rtnl_link_get_ifindex(Owned<rtnl_link>(link).get()), device);
-    if (auto up = network.bringUp(); !up) return fail(up.error());
-    if (auto taken = network.takeOver(); !taken) return fail(taken.error());
+    TunnelNetwork network(std::move(*socket), descriptor, tunDeviceName(descriptor), filter);
+    if (auto up = network.bringUp({}); !up) return fail(up.error());
     return network;
 }
 
-Result<> TunnelNetwork::bringUp() {
-    Owned<rtnl_link> which(rtnl_link_alloc()), change(rtnl_link_alloc());
-    rtnl_link_set_ifindex(which.get(), device_);
+Result<> TunnelNetwork::bringUp(std::optional<int> mtu) {
+    if (const std::string name = tunDeviceName(descriptor_); !name.empty())
+        name_ = name;
+    else if (auto remade = remakeTunDevice(descriptor_, name_); !remade)
+        return remade;
+    rtnl_link* found = nullptr;
+    if (int status = rtnl_link_get_kernel(socket_.get(), 0, name_.c_str(), &found); status < 0)
+        return fail(netlink::error("find " + name_, status));
+    const Owned<rtnl_link> link(found);
+    device_ = rtnl_link_get_ifindex(found);
+
+    auto change = [&](const std::string& what, const auto& set) {
+        const Owned<rtnl_link> which(rtnl_link_alloc()), next(rtnl_link_alloc());
+        rtnl_link_set_ifindex(which.get(), device_);
+        set(next.get());
+        return done(rtnl_link_change(socket_.get(), which.get(), next.get(), 0), what + " " + name_);
+    };
+    if (mtu && rtnl_link_get_mtu(found) != static_cast<unsigned>(*mtu))
+        if (auto set = change("set the MTU of",
+                              [&](rtnl_link* next) { rtnl_link_set_mtu(next, static_cast<unsigned>(*mtu)); });
+            !set)
+            return set;
+    if (rtnl_link_get_flags(found) & IFF_UP) return {};
     // No address of the kernel's own choice: it would announce itself into the tunnel. Kernels without IPv6 refuse.
-    rtnl_link_inet6_set_addr_gen_mode(change.get(), 1); // none
-    rtnl_link_change(socket_.get(), which.get(), change.get(), 0);
-
-    change.reset(rtnl_link_alloc());
-    rtnl_link_set_flags(change.get(), IFF_UP);
-    return done(rtnl_link_change(socket_.get(), which.get(), change.get(), 0), "bring " + name_ + " up");
-}
-
-Result<> TunnelNetwork::setMtu(int mtu) {
-    Owned<rtnl_link> which(rtnl_link_alloc()), change(rtnl_link_alloc());
-    rtnl_link_set_ifindex(which.get(), device_);
-    rtnl_link_set_mtu(change.get(), static_cast<unsigned>(mtu));
-    return done(rtnl_link_change(socket_.get(), which.get(), change.get(), 0), "set the MTU of " + name_);
+    static_cast<void>(change("", [](rtnl_link* next) { rtnl_link_inet6_set_addr_gen_mode(next, 1 /* none */); }));
+    return change("bring up", [](rtnl_link* next) { rtnl_link_set_flags(next, IFF_UP); });
 }
 
 Result<> TunnelNetwork::changeAddress(const IpPrefix& prefix, bool add) {
@@ -135,49 +162,57 @@ Result<> TunnelNetwork::changeAddress(const IpPrefix& prefix, bool add) {
                : removed(rtnl_addr_delete(socket_.get(), address.get(), 0), "address " + prefix.text());
 }
 
-Result<> TunnelNetwork::changeRoute(std::uint32_t table, const IpPrefix& prefix, Way way, const RoutePlan& plan,
-                                    bool add) {
+Result<> TunnelNetwork::addRoute(const Wanted& wanted, const IpPrefix& prefix, Way way) {
     Owned<rtnl_route> route(rtnl_route_alloc());
     Owned<nl_addr> destination = addressOf(prefix);
     rtnl_route_set_family(route.get(), static_cast<std::uint8_t>(prefix.family));
-    rtnl_route_set_table(route.get(), table);
+    rtnl_route_set_table(route.get(), wanted.table);
     rtnl_route_set_dst(route.get(), destination.get());
     rtnl_route_set_protocol(route.get(), protocol);
+    // As if each had a router: the kernel looks for a new router of the machine's among the routes that have none.
+    rtnl_route_set_scope(route.get(), RT_SCOPE_UNIVERSE);
     if (way == Way::tunnel) {
-        rtnl_route_set_scope(route.get(), prefix.family == AF_INET ? RT_SCOPE_LINK : RT_SCOPE_UNIVERSE);
         rtnl_nexthop* hop = rtnl_route_nh_alloc();
         rtnl_route_nh_set_ifindex(hop, device_);
         rtnl_route_add_nexthop(route.get(), hop);
-        auto own = std::find_if(plan.addresses.begin(), plan.addresses.end(),
-                                [&](const IpPrefix& address) { return address.family == prefix.family; });
+        const auto& addresses = wanted.plan.addresses;
+        auto own = std::ranges::find(addresses, prefix.family, &IpPrefix::family);
         // While an earlier address is still there, packets must come from the new one.
-        if (own != plan.addresses.end()) rtnl_route_set_pref_src(route.get(), addressOf(*own).get());
+        if (own != addresses.end()) rtnl_route_set_pref_src(route.get(), addressOf(*own).get());
     } else {
-        rtnl_route_set_scope(route.get(), RT_SCOPE_UNIVERSE);
         rtnl_route_set_type(route.get(), way == Way::beside ? RTN_THROW : RTN_UNREACHABLE);
     }
-    return add ? done(rtnl_route_add(socket_.get(), route.get(), NLM_F_CREATE | NLM_F_REPLACE),
-                      "add route " + prefix.text())
-               : removed(rtnl_route_delete(socket_.get(), route.get(), 0), "route " + prefix.text());
+    return done(rtnl_route_add(socket_.get(), route.get(), NLM_F_CREATE | NLM_F_REPLACE), "add route " + prefix.text());
 }
 
-Result<> TunnelNetwork::takeOver() {
-    auto rules = netlink::list("list routing rules",
-                               [&](auto** to) { return rtnl_rule_alloc_cache(socket_.get(), AF_UNSPEC, to); });
-    if (!rules) return fail(rules.error());
-    netlink::each<rtnl_rule>(*rules, [&](rtnl_rule* rule) {
-        if (isOurs(rtnl_rule_get_table(rule))) inForce_.table = rtnl_rule_get_table(rule);
+Result<> TunnelNetwork::correctRoutes(const Wanted& wanted, const Routes& routes) {
+    auto all = netlink::list("list routes",
+                             [&](auto** to) { return rtnl_route_alloc_cache(socket_.get(), AF_UNSPEC, 0, to); });
+    if (!all) return fail(all.error());
+    Routes missing = routes;
+    std::vector<rtnl_route*> surplus;
+    netlink::each<rtnl_route>(*all, [&](rtnl_route* route) {
+        if (rtnl_route_get_table(route) != wanted.table) return;
+        const int type = rtnl_route_get_type(route);
+        rtnl_nexthop* hop = rtnl_route_get_nnexthops(route) == 1 ? rtnl_route_nexthop_n(route, 0) : nullptr;
+        std::optional<Way> way;
+        if (type == RTN_THROW) way = Way::beside;
+        if (type == RTN_UNREACHABLE) way = Way::nowhere;
+        if (type == RTN_UNICAST && hop && rtnl_route_nh_get_ifindex(hop) == device_) way = Way::tunnel;
+        nl_addr* destination = rtnl_route_get_dst(route);
+        const auto same = missing.find(
+            prefixOf(rtnl_route_get_family(route), destination, destination ? nl_addr_get_prefixlen(destination) : 0));
+        if (same != missing.end() && same->second == way)
+            missing.erase(same);
+        else
+            surplus.push_back(route);
     });
-    auto addresses =
-        netlink::list("list addresses", [&](auto** to) { return rtnl_addr_alloc_cache(socket_.get(), to); });
-    if (!addresses) return fail(addresses.error());
-    netlink::each<rtnl_addr>(*addresses, [&](rtnl_addr* address) {
-        nl_addr* local = rtnl_addr_get_local(address);
-        if (local && rtnl_addr_get_ifindex(address) == device_)
-            inForce_.plan.addresses.push_back(IpPrefix::of(nl_addr_get_family(local), nl_addr_get_binary_addr(local),
-                                                           rtnl_addr_get_prefixlen(address)));
-    });
-    return {};
+    Result<> result;
+    for (const auto& [prefix, way] : missing)
+        if (auto added = addRoute(wanted, prefix, way); !added && result) result = added;
+    for (rtnl_route* route : surplus)
+        if (auto gone = removed(rtnl_route_delete(socket_.get(), route, 0), "route"); !gone && result) result = gone;
+    return result;
 }
 
 Result<std::vector<IpPrefix>> TunnelNetwork::linkNetworks() const {
@@ -192,24 +227,54 @@ Result<std::vector<IpPrefix>> TunnelNetwork::linkNetworks() const {
         Owned<rtnl_link> link(rtnl_link_get(links->get(), rtnl_addr_get_ifindex(address)));
         // What has one other end, another tunnel say, is no network in reach.
         if (!link || rtnl_link_get_flags(link.get()) & (IFF_LOOPBACK | IFF_POINTOPOINT)) return;
-        nl_addr* local = rtnl_addr_get_local(address);
-        if (!local || !exists(nl_addr_get_family(local))) return;
-        networks.push_back(
-            IpPrefix::of(nl_addr_get_family(local), nl_addr_get_binary_addr(local), rtnl_addr_get_prefixlen(address)));
+        if (nl_addr* local = rtnl_addr_get_local(address))
+            networks.push_back(prefixOf(nl_addr_get_family(local), local, rtnl_addr_get_prefixlen(address)));
     });
     return networks;
 }
 
-Result<> TunnelNetwork::fill(std::uint32_t table, const InForce& next) {
-    for (const auto& [prefix, way] : next.routes)
-        if (auto added = changeRoute(table, prefix, way, next.plan, true); !added) return added;
-    return addRules(socket_.get(), table);
+Result<std::vector<IpPrefix>> TunnelNetwork::addresses() const {
+    auto all = netlink::list("list addresses", [&](auto** to) { return rtnl_addr_alloc_cache(socket_.get(), to); });
+    if (!all) return fail(all.error());
+    std::vector<IpPrefix> addresses;
+    netlink::each<rtnl_addr>(*all, [&](rtnl_addr* address) {
+        nl_addr* local = rtnl_addr_get_local(address);
+        if (local && rtnl_addr_get_ifindex(address) == device_)
+            addresses.push_back(prefixOf(nl_addr_get_family(local), local, rtnl_addr_get_prefixlen(address)));
+    });
+    return addresses;
 }
 
-Result<> TunnelNetwork::removeAddresses(const std::vector<IpPrefix>& addresses, const std::vector<IpPrefix>& except) {
+Result<TunnelNetwork::Routes> TunnelNetwork::routesOf(const RoutePlan& plan) const {
+    auto links = linkNetworks();
+    if (!links) return fail(links.error());
+    Routes routes = plan.routesBeside(*links);
+    if (!hasIPv6(name_))
+        for (auto& [prefix, way] : routes)
+            if (prefix.family == AF_INET6 && way == Way::tunnel) way = Way::nowhere;
+    if (!exists(AF_INET6)) std::erase_if(routes, [](auto& route) { return route.first.family == AF_INET6; });
+    return routes;
+}
+
+Result<> TunnelNetwork::establish(const Wanted& wanted, const Routes& routes) {
+    if (auto up = bringUp(wanted.mtu); !up) return up;
+    auto present = addresses();
+    if (!present) return fail(present.error());
+    for (const IpPrefix& address : wanted.plan.addresses) {
+        const bool isPossible = address.family == AF_INET || hasIPv6(name_);
+        if (isPossible && std::ranges::find(*present, address) == present->end())
+            if (auto added = changeAddress(address, true); !added) return added;
+    }
+    if (auto corrected = correctRoutes(wanted, routes); !corrected) return corrected;
+    return addRules(socket_.get(), wanted.table);
+}
+
+Result<> TunnelNetwork::removeAddresses(const std::vector<IpPrefix>& except) {
+    auto present = addresses();
+    if (!present) return fail(present.error());
     Result<> result;
-    for (const IpPrefix& address : addresses)
-        if (std::find(except.begin(), except.end(), address) == except.end())
+    for (const IpPrefix& address : *present)
+        if (std::ranges::find(except, address) == except.end())
             if (auto removed = changeAddress(address, false); !removed && result) result = removed;
     return result;
 }
@@ -217,63 +282,49 @@ Result<> TunnelNetwork::removeAddresses(const std::vector<IpPrefix>& addresses, 
 Result<> TunnelNetwork::apply(const tunnel::NetworkSettings& settings) {
     auto plan = RoutePlan::from(settings);
     if (!plan) return fail(plan.error());
-    if (!hasIPv6(name_)) {
-        std::erase_if(plan->addresses, [](const IpPrefix& address) { return address.family == AF_INET6; });
-        for (auto& [prefix, way] : plan->routes)
-            if (prefix.family == AF_INET6 && way == Way::tunnel) way = Way::nowhere;
-        if (!exists(AF_INET6)) std::erase_if(plan->routes, [](auto& route) { return route.first.family == AF_INET6; });
-    }
-    auto links = linkNetworks();
-    if (!links) return fail(links.error());
+    auto routes = routesOf(*plan);
+    if (!routes) return fail(routes.error());
+    auto earlier = addresses();
+    if (!earlier) return fail(earlier.error());
+    auto inForce = tableInForce(socket_.get());
+    if (!inForce) return fail(inForce.error());
 
-    InForce next{inForce_.table == tables[0] ? tables[1] : tables[0], *plan, plan->routesBeside(*links)};
-    std::vector<IpPrefix> added;
+    const Wanted next{*inForce == tables[0] ? tables[1] : tables[0], *plan, settings.mtu};
     auto isNext = [&](std::uint32_t table) { return table == next.table; };
-    auto establish = [&]() -> Result<> {
-        if (auto emptied = removeTables(socket_.get(), isNext); !emptied) return emptied;
-        if (settings.mtu)
-            if (auto set = setMtu(*settings.mtu); !set) return set;
-        for (const IpPrefix& address : plan->addresses) {
-            const auto& old = inForce_.plan.addresses;
-            if (std::find(old.begin(), old.end(), address) != old.end()) continue;
-            if (auto put = changeAddress(address, true); !put) return put;
-            added.push_back(address);
-        }
-        return fill(next.table, next);
-    };
-    if (auto established = establish(); !established) {
+    auto put = removeTables(socket_.get(), isNext);
+    if (put) put = establish(next, *routes);
+    if (put) put = filter_.enforce(*plan, *routes);
+    if (!put) {
         removeTables(socket_.get(), isNext);
-        removeAddresses(added);
-        return established;
+        removeAddresses(*earlier);
+        return put;
     }
+    wanted_ = next;
+    filtered_ = *routes;
     // Now both are in force, the earlier one first. Should that one not go, traffic still finds one of them.
-    InForce old = std::exchange(inForce_, std::move(next));
-    auto gone = removeTables(socket_.get(), [&](std::uint32_t table) { return table == old.table; });
+    auto gone = removeTables(socket_.get(), [&](std::uint32_t table) { return isOurs(table) && !isNext(table); });
     if (!gone) return gone;
-    return removeAddresses(old.plan.addresses, inForce_.plan.addresses);
+    return removeAddresses(wanted_.plan.addresses);
 }
 
 Result<> TunnelNetwork::clear() {
+    if (auto open = filter_.clear(); !open) return open;
+    filtered_.reset();
     if (auto gone = removeTables(socket_.get(), isOurs); !gone) return gone;
-    return removeAddresses(std::exchange(inForce_, {}).plan.addresses);
+    wanted_ = {};
+    return removeAddresses({});
 }
 
-Result<> TunnelNetwork::refresh() {
-    if (!inForce_.table) return {};
-    auto links = linkNetworks();
-    if (!links) return fail(links.error());
-    auto next = inForce_.plan.routesBeside(*links);
-    Result<> result = addRules(socket_.get(), inForce_.table);
-    auto change = [&](const auto& from, const auto& to, bool add) {
-        for (const auto& [prefix, way] : from)
-            if (!to.contains(prefix))
-                if (auto changed = changeRoute(inForce_.table, prefix, way, inForce_.plan, add); !changed && result)
-                    result = changed;
-    };
-    change(next, inForce_.routes, true);
-    change(inForce_.routes, next, false);
-    inForce_.routes = std::move(next);
-    return result;
+Result<> TunnelNetwork::restore() {
+    if (!wanted_.table) return bringUp({});
+    auto routes = routesOf(wanted_.plan);
+    if (!routes) return fail(routes.error());
+    auto established = establish(wanted_, *routes);
+    if (filtered_ != *routes) {
+        if (auto enforced = filter_.enforce(wanted_.plan, *routes); !enforced) return enforced;
+        filtered_ = std::move(*routes);
+    }
+    return established;
 }
 
 Result<> TunnelNetwork::removeLeftovers() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/host/PacketFilter.h"
 #include "platform/host/RoutePlan.h"
 #include "platform/network/Netlink.h"
 
@@ -9,12 +10,15 @@ namespace platform::host {
 /// machine's; the machine's own tables are never changed. A change puts a second, complete table into force before the
 /// first one goes, so that no packet ever finds neither.
 ///
+/// Nothing here relies on what was set earlier: others change networks too. Each operation compares what shall be with
+/// what the kernel has, and changes the difference. The packet filter keeps the traffic in meanwhile.
+///
 /// For one thread at a time, always in the same network namespace.
 class TunnelNetwork {
 public:
-    /// Brings the device up. What an earlier process of the same tunnel has left in force stays so until `apply` puts
-    /// something in its place, without a gap.
-    static Result<TunnelNetwork> open(const std::string& device);
+    /// `descriptor` is a TUN device's, which must stay open. Brings the device up. What an earlier process has left in
+    /// force for this device stays so until `apply` or `clear`. The filter must outlast this object.
+    static Result<TunnelNetwork> open(int descriptor, PacketFilter& filter);
 
     /// The interface's index.
     int device() const { return device_; }
@@ -23,35 +27,42 @@ public:
     Result<> apply(const tunnel::NetworkSettings&);
     /// After a failure, what is left still takes the traffic; `apply` then makes it whole again.
     Result<> clear();
-    /// To be called when addresses or rules of the machine's have changed: its networks stay in reach beside the
-    /// tunnel, and the tunnel's rules come back when somebody has removed them.
-    Result<> refresh();
+    /// To be called when anything of the machine's network has changed: brings back what others have taken from the
+    /// tunnel, the device itself included, and keeps the networks in reach that the machine is now connected to.
+    Result<> restore();
 
     /// Removes what an earlier process has left.
     static Result<> removeLeftovers();
 
 private:
-    struct InForce {
+    using Routes = std::map<IpPrefix, RoutePlan::Way>;
+    struct Wanted {
         std::uint32_t table = 0; // 0: none
         RoutePlan plan;
-        std::map<IpPrefix, RoutePlan::Way> routes;
+        std::optional<int> mtu;
     };
 
-    TunnelNetwork(netlink::Socket socket, int device, std::string name)
-        : socket_(std::move(socket)), device_(device), name_(std::move(name)) {}
-    Result<> bringUp();
-    Result<> takeOver();
-    Result<> setMtu(int mtu);
+    TunnelNetwork(netlink::Socket socket, int descriptor, std::string name, PacketFilter& filter)
+        : socket_(std::move(socket)), descriptor_(descriptor), name_(std::move(name)), filter_(filter) {}
+
+    Result<Routes> routesOf(const RoutePlan&) const;
     Result<std::vector<IpPrefix>> linkNetworks() const;
-    Result<> fill(std::uint32_t table, const InForce&);
-    Result<> changeRoute(std::uint32_t table, const IpPrefix&, RoutePlan::Way, const RoutePlan&, bool add);
+    Result<std::vector<IpPrefix>> addresses() const;
+
+    Result<> establish(const Wanted&, const Routes&);
+    Result<> bringUp(std::optional<int> mtu);
+    Result<> correctRoutes(const Wanted&, const Routes&);
+    Result<> addRoute(const Wanted&, const IpPrefix&, RoutePlan::Way);
     Result<> changeAddress(const IpPrefix&, bool add);
-    Result<> removeAddresses(const std::vector<IpPrefix>& addresses, const std::vector<IpPrefix>& except = {});
+    Result<> removeAddresses(const std::vector<IpPrefix>& except);
 
     netlink::Socket socket_;
-    int device_;
+    const int descriptor_;
+    int device_ = 0;
     std::string name_;
-    InForce inForce_;
+    PacketFilter& filter_;
+    Wanted wanted_;
+    std::optional<Routes> filtered_; // as the filter has them
 };
 
 } // namespace platform::host

@@ -14,6 +14,8 @@ Result<> bindToInterface(int descriptor, int family, std::uint32_t index) {
     int value = static_cast<int>(index);
     if (::setsockopt(descriptor, SOL_SOCKET, SO_BINDTOIFINDEX, &value, sizeof value) < 0)
         return fail(lastPosixError("bind to interface"));
+    // Refused to ordinary users, who have no tunnel to pass by.
+    ::setsockopt(descriptor, SOL_SOCKET, SO_MARK, &ownTrafficMark, sizeof ownTrafficMark);
     return {};
 }
 

@@ -1,5 +1,7 @@
 #include "platform/packets/Tun.h"
 
+#include "platform/Clock.h"
+
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
@@ -15,6 +17,8 @@
 #endif
 
 namespace platform {
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -38,17 +42,36 @@ bool refusesUnknownKinds(int descriptor) {
     return ::write(descriptor, nothing, sizeof nothing) < 0 && errno == EINVAL;
 }
 
+Result<> attach(int descriptor, const std::string& name) {
+    ifreq request{};
+    if (name.size() >= sizeof request.ifr_name) return fail("interface name too long: " + name);
+    name.copy(request.ifr_name, name.size());
+    request.ifr_flags = IFF_TUN | IFF_NO_PI | IFF_VNET_HDR;
+    if (::ioctl(descriptor, TUNSETIFF, &request) != 0) return fail(lastPosixError("create interface " + name));
+    return {};
+}
+
+/// Waits for a device that somebody has removed; false when it stays away.
+bool comesBack(int descriptor) {
+    const Instant deadline = Clock::system().after(2s);
+    while (tunDeviceName(descriptor).empty())
+        if (Clock::system().now() > deadline || !Clock::system().sleepFor(5ms)) return false;
+    return true;
+}
+
 } // namespace
 
 Result<Descriptor> createTunDevice(const std::string& name) {
     Descriptor descriptor(::open("/dev/net/tun", O_RDWR | O_CLOEXEC | O_NONBLOCK));
     if (!descriptor) return fail(lastPosixError("open /dev/net/tun"));
-    ifreq request{};
-    if (name.size() >= sizeof request.ifr_name) return fail("interface name too long: " + name);
-    name.copy(request.ifr_name, name.size());
-    request.ifr_flags = IFF_TUN | IFF_NO_PI | IFF_VNET_HDR;
-    if (::ioctl(descriptor.get(), TUNSETIFF, &request) != 0) return fail(lastPosixError("create interface " + name));
+    if (auto attached = attach(descriptor.get(), name); !attached) return fail(attached.error());
     return descriptor;
+}
+
+Result<> remakeTunDevice(int descriptor, const std::string& name) {
+    if (auto attached = attach(descriptor, name); !attached) return attached;
+    enableOffloads(descriptor); // as `Tun` has done
+    return {};
 }
 
 std::string tunDeviceName(int descriptor) {
@@ -101,9 +124,9 @@ int TunReader::fill() {
     while (reads_.size() < mostReads && bufferSize - used >= largestRead) {
         const ssize_t size = ::read(tun_.descriptor(), &buffer_[used], largestRead);
         if (size <= 0) {
-            if (size < 0 && errno == EINTR) continue;
-            if (!reads_.empty()) return 0;
-            return size < 0 ? errno : EPIPE; // the other end of a socket pair is gone
+            const int error = size < 0 ? errno : EPIPE; // the other end of a socket pair is gone
+            if (error == EINTR || (error == EBADFD && comesBack(tun_.descriptor()))) continue;
+            return reads_.empty() ? error : 0;
         }
         reads_.emplace_back(&buffer_[used], static_cast<std::size_t>(size));
         used += static_cast<std::size_t>(size);

@@ -17,6 +17,10 @@ namespace platform {
 /// last descriptor. Offloads are switched on by `Tun`.
 Result<Descriptor> createTunDevice(const std::string& name);
 
+/// Makes the device of a descriptor anew after somebody has removed it. Readers notice nothing when that takes less
+/// than a second or two.
+Result<> remakeTunDevice(int descriptor, const std::string& name);
+
 /// The name of the device behind a descriptor; empty when there is none, or no longer.
 std::string tunDeviceName(int descriptor);
 

@@ -14,10 +14,10 @@ Machine::Machine() {
     rig::connect(host, "eth0", "192.168.7.2/24", router, "eth0", "192.168.7.1/24");
     for (const char* address : {"203.0.113.1/32", "203.0.113.9/32", "198.51.100.1/32", "2001:db8:9::1/128"})
         router.ip("addr add " + std::string(address) + " dev lo");
-    for (auto [side, address] : {std::pair{&host, "2001:db8:7::2/64"}, {&router, "2001:db8:7::1/64"}})
+    for (auto [side, address] : {std::pair{&host, "fd07::2/64"}, {&router, "fd07::1/64"}})
         side->ip("addr add " + std::string(address) + " dev eth0 nodad");
     host.ip("route add default via 192.168.7.1");
-    host.ip("route add default via 2001:db8:7::1");
+    host.ip("route add default via fd07::1");
     host.shell("printf 'search lan\\nnameserver 192.168.7.1\\noptions edns0' > /etc/resolv.conf");
 }
 

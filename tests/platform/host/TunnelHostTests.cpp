@@ -34,7 +34,7 @@ TEST_F(TunnelHost, SendsAllTrafficIntoTheTunnelExceptWhatItsSettingsLeaveOut) {
     ASSERT_THAT(machine.tunnel->output(), HasSubstr("connected"));
     rig::Capture link(machine.host, "eth0"), tunnel(machine.host, "tun0");
 
-    for (const char* address : {"203.0.113.9", "10.14.0.1", "198.51.100.1", "192.168.7.1", "2001:db8:7::1"})
+    for (const char* address : {"203.0.113.9", "10.14.0.1", "198.51.100.1", "192.168.7.1", "fd07::1"})
         EXPECT_EQ(machine.send(address), "") << address;
     EXPECT_EQ(machine.send("203.0.113.1", "eth0"), ""); // the tunnel's own way to its server
     const auto before = std::chrono::steady_clock::now();
@@ -42,10 +42,21 @@ TEST_F(TunnelHost, SendsAllTrafficIntoTheTunnelExceptWhatItsSettingsLeaveOut) {
     EXPECT_LT(std::chrono::steady_clock::now() - before, 1s);
 
     EXPECT_THAT(destinations(tunnel), testing::ElementsAre("203.0.113.9", "10.14.0.1"));
-    EXPECT_THAT(destinations(link),
-                testing::ElementsAre("198.51.100.1", "192.168.7.1", "2001:db8:7::1", "203.0.113.1"));
+    EXPECT_THAT(destinations(link), testing::ElementsAre("198.51.100.1", "192.168.7.1", "fd07::1", "203.0.113.1"));
     EXPECT_EQ(machine.host.shell("grep nameserver /etc/resolv.conf"), "nameserver 10.14.0.1\n");
     EXPECT_THAT(machine.host.shell("ip link show tun0"), HasSubstr("mtu 1304"));
+}
+
+TEST_F(TunnelHost, KeepsNamesAndItsOwnAddressFromTheLocalNetwork) {
+    Machine machine;
+    machine.startTunnel();
+    rig::Capture link(machine.router, "eth0");
+    machine.host.shell("dig +tries=1 +time=1 @192.168.7.1 secret.example; dig +tcp +tries=1 +time=1 @192.168.7.1 a.b");
+    for (const auto& packet : link.take()) EXPECT_NE(packet.destinationPort, 53);
+    machine.router.ip("route add 10.14.0.2 via 192.168.7.2");
+    int status = 0;
+    machine.router.shell("ping -c 1 -W 1 10.14.0.2", &status);
+    EXPECT_NE(status, 0);
 }
 
 TEST_F(TunnelHost, HearsItsServersWhereTheKernelChecksSourcesStrictly) {
@@ -54,7 +65,7 @@ TEST_F(TunnelHost, HearsItsServersWhereTheKernelChecksSourcesStrictly) {
     const std::string before = machine.networkState();
     machine.startTunnel();
     int status = -1;
-    machine.host.shell("ping -c 1 -W 2 -I eth0 203.0.113.1", &status);
+    machine.host.shell("ping -c 1 -W 2 -I eth0 -m 12311 203.0.113.1", &status); // marked as the tunnel's own
     EXPECT_EQ(status, 0);
     machine.tunnel->kill(SIGKILL);
     machine.waitForEnd();
@@ -85,6 +96,42 @@ TEST_F(TunnelHost, LetsNothingOutWhileSettingsChange) {
     traffic.join();
     EXPECT_GT(sent, 1000);
     EXPECT_THAT(destinations(link), testing::IsEmpty());
+}
+
+TEST_F(TunnelHost, HoldsWhateverOthersDoToTheNetwork) {
+    const std::pair<const char*, const char*> disturbances[] = {
+        {"device down and up", "ip link set tun0 down; ip link set tun0 up"},
+        {"device down", "ip link set tun0 down"},
+        {"device removed", "ip link del tun0"},
+        {"address removed", "ip addr flush dev tun0"},
+        {"tables emptied", "for t in 17001 17002; do ip route flush table $t; ip -6 route flush table $t; done"},
+        {"rules removed", "ip rule del priority 17000; ip -6 rule del priority 17000"},
+        {"firewall emptied", "nft flush ruleset"},
+        {"a rule before ours", "ip rule add priority 1 lookup main; sleep 0.1; ip rule del priority 1"},
+        {"IPv6 off and on", "sysctl net.ipv6.conf.all.disable_ipv6=1; sysctl net.ipv6.conf.all.disable_ipv6=0;"
+                            "ip addr add fd07::2/64 dev eth0; ip -6 route add default via fd07::1"},
+        {"new default route", "ip route replace default via 192.168.7.1"},
+        {"public lease", "ip addr add 203.0.113.50/24 dev eth0; sleep 0.1; ip addr del 203.0.113.50/24 dev eth0"},
+        {"public IPv6 prefix",
+         "ip addr add 2001:db8:9::2/64 dev eth0; sleep 0.1; ip addr del 2001:db8:9::2/64 dev eth0"},
+        {"lease in the network of the VPN's names",
+         "ip addr add 10.14.0.50/8 dev eth0; sleep 0.1; ip addr del 10.14.0.50/8 dev eth0"},
+    };
+    Machine machine;
+    machine.startTunnel();
+    const std::string before = machine.networkState();
+    rig::Capture link(machine.router, "eth0");
+    platform::Task<> user("user", [&](const platform::Context& context) {
+        while (context.sleep(100us))
+            for (const char* address : {"203.0.113.9", "2001:db8:9::1", "10.14.0.1"}) machine.send(address);
+    });
+    for (const auto& [name, command] : disturbances) {
+        SCOPED_TRACE(name);
+        machine.host.shell(command);
+        EXPECT_TRUE(rig::eventually([&] { return machine.networkState() == before; })) << before << "\nis now\n"
+                                                                                       << machine.networkState();
+        EXPECT_THAT(destinations(link), testing::IsEmpty());
+    }
 }
 
 TEST_F(TunnelHost, KeepsTheEarlierSettingsWhenNewOnesAreRefused) {

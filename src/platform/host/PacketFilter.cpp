@@ -1,0 +1,89 @@
+#include "platform/host/PacketFilter.h"
+
+#include "platform/network/InterfaceBinding.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <netinet/in.h>
+#include <nftables/libnftables.h>
+
+namespace platform::host {
+
+using Way = RoutePlan::Way;
+
+namespace {
+
+// The first line is for the second one: only what is there can be deleted.
+constexpr const char* deleteTable = "add table inet tellun {{ flags owner; }}\n"
+                                    "delete table inet tellun\n";
+
+constexpr const char* table = R"(table inet tellun {{
+    flags owner
+    chain leaving {{
+        type filter hook output priority filter
+        oifname "lo" accept
+        meta mark {mark} accept
+        # Another tunnel's packets come here again, in its own.
+        meta oifkind {{ "tun", "wireguard" }} accept
+        {names}
+        # What never goes further than the next router.
+        ip daddr {{ 224.0.0.0/4, 255.255.255.255 }} accept
+        ip6 daddr ff00::/8 accept
+        icmpv6 type {{ nd-router-solicit, nd-neighbor-solicit, nd-neighbor-advert }} accept
+        udp sport 68 udp dport 67 accept
+        {routes}
+    }}
+    chain arriving {{
+        type filter hook input priority filter
+        iifname "lo" accept
+        meta iifkind "tun" accept
+        {addresses}
+    }}
+}}
+)";
+
+const char* family(const IpPrefix& prefix) { return prefix.family == AF_INET ? "ip" : "ip6"; }
+
+/// On every network there may be an address like this one.
+bool isLinkLocal(const IpPrefix& address) {
+    return address.family == AF_INET6 && address.address[0] == 0xfe && (address.address[1] & 0xc0) == 0x80;
+}
+
+} // namespace
+
+void PacketFilter::Freed::operator()(nft_ctx* context) const { nft_ctx_free(context); }
+
+Result<PacketFilter> PacketFilter::open() {
+    nft_ctx* context = nft_ctx_new(NFT_CTX_DEFAULT);
+    if (!context) return fail(lastPosixError("open the packet filter"));
+    nft_ctx_buffer_error(context);
+    return PacketFilter(context);
+}
+
+Result<> PacketFilter::run(const std::string& commands) {
+    if (nft_run_cmd_from_buffer(context_.get(), commands.c_str()) == 0) return {};
+    const std::string errors = nft_ctx_get_error_buffer(context_.get());
+    return fail("set the packet filter", Error(errors.substr(0, errors.find('\n'))));
+}
+
+Result<> PacketFilter::enforce(const RoutePlan& plan, const std::map<IpPrefix, Way>& routes) {
+    std::vector<std::pair<IpPrefix, Way>> ordered(routes.begin(), routes.end());
+    std::ranges::stable_sort(ordered, std::greater(), [](const auto& route) { return route.first.length; });
+    std::string leaving, arriving;
+    for (const auto& [prefix, way] : ordered)
+        leaving +=
+            fmt::format("{} daddr {} {}\n", family(prefix), prefix.text(), way == Way::beside ? "accept" : "drop");
+    for (const IpPrefix& address : plan.addresses)
+        if (!isLinkLocal(address)) arriving += fmt::format("{} daddr {} drop\n", family(address), address.text());
+    return run(
+        fmt::format(deleteTable) +
+        fmt::format(
+            table, fmt::arg("mark", ownTrafficMark),
+                           // Also to servers in reach: whoever runs the network could read them.
+            fmt::arg("names", plan.takesEverything() ? "meta l4proto { tcp, udp } th dport { 53, 853 } drop" : ""),
+            fmt::arg("routes", leaving), fmt::arg("addresses", arriving)));
+}
+
+Result<> PacketFilter::clear() { return run(fmt::format(deleteTable)); }
+
+} // namespace platform::host
