@@ -176,6 +176,19 @@ TEST_F(Scenario, SleepsAndWakes) {
     EXPECT_EQ(world.inTheClear(), "");
 }
 
+TEST_F(Scenario, TidiesUpAfterAllItsProcessesWereKilled) {
+    World world;
+    const std::string before = world.networkState();
+    ASSERT_TRUE(world.connect()) << world.story();
+    const std::string supervisor = std::to_string(world.tunnel->id());
+    world.client.shell("kill -9 $(pgrep -P " + supervisor + ") " + supervisor);
+    world.tunnel->wait();
+    EXPECT_NE(world.networkState(), before);
+    EXPECT_EQ(world.run("stop"), "");
+    EXPECT_EQ(world.networkState(), before);
+    EXPECT_EQ(world.run("stop"), ""); // as on every start of the machine
+}
+
 TEST_F(Scenario, AnswersEveryCommand) {
     World world;
     ASSERT_TRUE(world.connect()) << world.story();

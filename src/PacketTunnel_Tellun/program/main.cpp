@@ -27,7 +27,7 @@ void printHelp() {
     fmt::print("tellun-tunnel {}: a VPN tunnel for this machine\n\n"
                "  tellun-tunnel connect PROFILE   connect, and stay until Ctrl-C (needs root)\n"
                "  tellun-tunnel status            whom the running tunnel is connected to\n"
-               "  tellun-tunnel stop              disconnect it\n"
+               "  tellun-tunnel stop              disconnect it, and tidy up after one that was killed\n"
                "  tellun-tunnel sleep | wake      tell it that the machine sleeps, or is awake again\n"
                "  tellun-tunnel check             what this machine offers a tunnel\n"
                "  tellun-tunnel send COMMAND      steer it:\n",
@@ -88,11 +88,19 @@ Result<std::string> readInput(const std::string& prompt, bool isSecret) {
 int ask(ControlRequest::Kind kind, std::string_view text) {
     const auto bytes = platform::bytesOf(text);
     auto reply = platform::host::ask(Places::ofTheSystem().controlSocket(), {kind, {bytes.begin(), bytes.end()}});
-    if (!reply) return text == "stop" && reply.error().is(platform::host::ErrTunnelEnded) ? 0 : complain(reply.error());
+    if (!reply) return complain(reply.error());
     if (!*reply) return 0;
     const std::string_view answer = platform::textOf(**reply);
     fmt::print("{}{}", answer, answer.ends_with('\n') ? "" : "\n");
     return coding::fromJson<TellunTunnelMessageError>(answer) ? 1 : 0;
+}
+
+int stop() {
+    auto reply = platform::host::ask(Places::ofTheSystem().controlSocket(), {.body = {'s', 't', 'o', 'p'}});
+    if (reply || reply.error().is(platform::host::ErrTunnelEnded)) return 0;
+    if (!reply.error().is(platform::host::ErrNoTunnel)) return complain(reply.error());
+    auto tidied = platform::host::Supervisor::tidyUp(Places::ofTheSystem());
+    return tidied ? 0 : complain(tidied.error());
 }
 
 int send(const Words& words) {
@@ -110,7 +118,8 @@ int main(int count, char** arguments) {
     if (command == "send") return send({words.begin() + 1, words.end()});
     if (words.size() <= 1) {
         if (command == "check") return checkMachine() ? 0 : 1;
-        for (const char* known : {"status", "stop", "sleep", "wake"})
+        if (command == "stop") return stop();
+        for (const char* known : {"status", "sleep", "wake"})
             if (command == known) return ask(ControlRequest::Kind::command, command);
         if (command == "--help" || command == "-h" || command == "help") {
             printHelp();

@@ -16,6 +16,7 @@ namespace platform::host {
 using namespace std::chrono_literals;
 
 const Error ErrTunnelEnded("the tunnel has ended");
+const Error ErrNoTunnel("no tunnel is running");
 
 namespace {
 
@@ -141,7 +142,7 @@ Result<std::optional<Bytes>> ask(const std::filesystem::path& path, const Contro
     Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (::connect(socket.get(), reinterpret_cast<sockaddr*>(&*address), sizeof *address) != 0) {
         if (errno == EACCES || errno == EPERM) return fail(std::string(notAllowed));
-        if (errno == ENOENT || errno == ECONNREFUSED) return fail("no tunnel is running");
+        if (errno == ENOENT || errno == ECONNREFUSED) return fail(ErrNoTunnel);
         return fail(lastPosixError("connect to " + path.string()));
     }
     ::fcntl(socket.get(), F_SETFL, O_NONBLOCK);

@@ -55,6 +55,11 @@ Result<Descriptor> lock(const std::filesystem::path& path) {
 
 } // namespace
 
+Result<> Guard::tidyUp(const std::filesystem::path& lockFile, const std::function<Result<>()>& undo) {
+    auto locked = lock(lockFile);
+    return locked ? undo() : fail(locked.error());
+}
+
 Result<Guard> Guard::start(const std::filesystem::path& lockFile, const std::function<Result<>()>& undo) {
     auto locked = lock(lockFile);
     if (!locked) return fail(locked.error());

@@ -16,6 +16,8 @@ public:
     /// second process after this one has ended; it must do no harm when there is nothing to undo. Fails when a tunnel
     /// runs already.
     static Result<Guard> start(const std::filesystem::path& lockFile, const std::function<Result<>()>& undo);
+    /// Only runs `undo`, unless a tunnel is up.
+    static Result<> tidyUp(const std::filesystem::path& lockFile, const std::function<Result<>()>& undo);
 
 private:
     explicit Guard(Descriptor life) : life_(std::move(life)) {}

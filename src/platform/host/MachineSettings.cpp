@@ -13,9 +13,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Somebody who changes things all the time must not get all of the processor for it.
-constexpr auto shortestRest = 20ms;
-constexpr auto retryDelay = 1s;
+constexpr auto shortestPause = 20ms;
+constexpr auto retryDelay = 100ms;
 
 /// Of steps that don't depend on each other.
 Result<> firstFailure(std::initializer_list<Result<>> results) {
@@ -27,8 +26,8 @@ Result<> firstFailure(std::initializer_list<Result<>> results) {
 } // namespace
 
 MachineSettings::MachineSettings(const Places& places, TunnelNetwork network, Queue& answers)
-    : answers_(answers), network_(std::move(network)), resolver_(places.resolverFile, places.keepFolder),
-      sourceCheck_(places.keepFolder), resolverFile_(places.resolverFile) {}
+    : answers_(answers), network_(std::move(network)), resolver_(places.resolverFile), sourceCheck_(places.runFolder),
+      resolverFile_(places.resolverFile) {}
 
 Result<std::unique_ptr<MachineSettings>> MachineSettings::open(const Places& places, int device, PacketFilter& filter,
                                                                Queue& answers) {
@@ -50,30 +49,30 @@ Result<> MachineSettings::watch() {
     if (!changes) return fail(changes.error());
     networkChanges_ = std::move(*changes);
     fileChanges_ = Descriptor(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
-    if (::inotify_add_watch(fileChanges_.get(), resolverFile_.parent_path().c_str(), IN_CLOSE_WRITE | IN_MOVED_TO) < 0)
+    if (::inotify_add_watch(fileChanges_.get(), resolverFile_.parent_path().c_str(),
+                            IN_CLOSE_WRITE | IN_MOVED_TO | IN_CREATE | IN_DELETE | IN_MOVED_FROM) < 0)
         return fail(lastPosixError("watch the folder of " + resolverFile_.string()));
 
     networkWatch_ = queue_.watch(networkChanges_.get(), POLLIN, [this](short) {
         netlink::takeMessages(networkChanges_);
-        networkChanged();
+        networkRepair_.begin();
     });
     fileWatch_ = queue_.watch(fileChanges_.get(), POLLIN, [this](short) {
         std::array<char, 4096> names;
         while (::read(fileChanges_.get(), names.data(), names.size()) > 0) continue;
-        resolver_.reclaim();
         watchResolverFile();
+        fileRepair_.begin();
     });
     return {};
 }
 
-void MachineSettings::networkChanged() {
-    if (restoring_) return;
-    restoring_ = queue_.after(nextRestoring_ - queue_.clock().now(), [this] {
-        restoring_ = {};
-        if (isClosed_) return;
-        const bool isWhole = network_.restore().has_value();
-        nextRestoring_ = queue_.clock().after(shortestRest);
-        if (!isWhole) queue_.after(retryDelay, [this] { networkChanged(); });
+void MachineSettings::Repair::begin() {
+    if (std::exchange(isPlanned_, true)) return;
+    queue_.after(earliest_ - queue_.clock().now(), [this] {
+        isPlanned_ = false;
+        const bool isRight = repair_();
+        earliest_ = queue_.clock().after(isRight ? shortestPause : retryDelay);
+        if (!isRight) begin();
     });
 }
 
@@ -102,6 +101,7 @@ Result<> MachineSettings::establish(const tunnel::NetworkSettings& settings) {
     if (auto routed = network_.apply(settings); !routed) return routed;
     if (auto written = resolver_.use(settings.dns); !written) return written;
     watchResolverFile();
+    fileRepair_.begin(); // in case somebody else was writing it
     return SystemResolver::use(network_.device(), settings.dns);
 }
 
@@ -126,8 +126,8 @@ std::optional<tunnel::NetworkSettings> MachineSettings::current() {
 }
 
 Result<> MachineSettings::undo(const Places& places) {
-    return firstFailure({ResolverFile(places.resolverFile, places.keepFolder).restore(),
-                         TunnelNetwork::removeLeftovers(), SourceCheck(places.keepFolder).restore()});
+    return firstFailure({ResolverFile(places.resolverFile).restore(), TunnelNetwork::removeLeftovers(),
+                         SourceCheck(places.runFolder).restore()});
 }
 
 } // namespace platform::host

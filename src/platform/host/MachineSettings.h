@@ -12,12 +12,9 @@ namespace platform::host {
 struct Places {
     std::string device = "tun%d"; // "%d": the first free number
     std::filesystem::path resolverFile = "/etc/resolv.conf";
-    std::filesystem::path runFolder;  // for what ends with the machine's run
-    std::filesystem::path keepFolder; // for what must outlast it: the originals of changed files
+    std::filesystem::path runFolder; // for what ends with the machine's run
 
-    static Places ofTheSystem() {
-        return {.runFolder = folders::runtime(), .keepFolder = folders::applicationSupport() / "undo"};
-    }
+    static Places ofTheSystem() { return {.runFolder = folders::runtime()}; }
     std::filesystem::path controlSocket() const { return runFolder / "control"; }
     std::filesystem::path lockFile() const { return runFolder / "tunnel.lock"; }
 };
@@ -44,13 +41,27 @@ public:
     static Result<> undo(const Places&);
 
 private:
+    /// Puts right what others have changed: at once, but with pauses, since somebody may change it all the time; and
+    /// again after a failure. On the queue.
+    class Repair {
+    public:
+        /// `repair` tells whether all is right now.
+        Repair(Queue& queue, std::function<bool()> repair) : queue_(queue), repair_(std::move(repair)) {}
+        void begin();
+
+    private:
+        Queue& queue_;
+        const std::function<bool()> repair_;
+        bool isPlanned_ = false;
+        Instant earliest_{};
+    };
+
     MachineSettings(const Places&, TunnelNetwork, Queue& answers);
     Result<> apply(const std::optional<tunnel::NetworkSettings>&);
     Result<> establish(const tunnel::NetworkSettings&);
     Result<> takeBack();
     Result<> watch();
     void watchResolverFile();
-    void networkChanged();
 
     Queue& answers_;
     // On the queue.
@@ -59,11 +70,11 @@ private:
     SourceCheck sourceCheck_;
     std::optional<tunnel::NetworkSettings> current_;
     bool isClosed_ = false;
-    WorkItem restoring_;
-    Instant nextRestoring_{};
     const std::filesystem::path resolverFile_;
     Descriptor networkChanges_, fileChanges_;
 
+    Repair networkRepair_{queue_, [this] { return network_.restore().has_value(); }};
+    Repair fileRepair_{queue_, [this] { return resolver_.reclaim().value_or(false); }};
     Queue queue_{"network settings"};
     Source networkWatch_, fileWatch_; // released first
 };

@@ -1,124 +1,93 @@
 #include "platform/host/ResolverFile.h"
 
+#include "platform/Clock.h"
 #include "platform/Descriptor.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <csignal>
 #include <fcntl.h>
-#include <fstream>
-#include <sstream>
 #include <sys/stat.h>
 
 namespace platform::host {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using Kind = ResolverOriginal::Kind;
 
 namespace {
 
-// Stands for a file that was not there.
-constexpr const char* absent = "absent";
+// Reading or writing such a file takes far less.
+constexpr auto patience = 500ms;
 
-std::optional<std::string> read(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    if (!file) return std::nullopt;
-    std::ostringstream content;
-    content << file.rdbuf();
-    return std::move(content).str();
-}
-
-Result<> writeAll(int descriptor, const std::string& content, const fs::path& path) {
-    for (std::size_t written = 0; written < content.size();) {
-        ssize_t count = ::write(descriptor, content.data() + written, content.size() - written);
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) return fail(lastPosixError("write " + path.string()));
-        written += static_cast<std::size_t>(count);
+/// From its beginning.
+Result<std::string> read(const Descriptor& file) {
+    std::string content;
+    std::array<char, 4096> piece;
+    for (;;) {
+        const ssize_t count = ::pread(file.get(), piece.data(), piece.size(), static_cast<off_t>(content.size()));
+        if (count < 0) return fail(lastPosixError("read resolver file"));
+        if (count == 0) return content;
+        content.append(piece.data(), static_cast<std::size_t>(count));
     }
-    return {};
 }
 
-/// With the mode and the owner of `like`; whole or not at all.
-Result<> replace(const fs::path& path, const std::string& content, const struct stat& like) {
-    const fs::path temporary = path.string() + ".tellun-new";
-    Descriptor file(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0600));
-    if (!file) return fail(lastPosixError("write " + temporary.string()));
-    Result<> result = writeAll(file.get(), content, temporary);
-    // An owner that this user can't give stays; it is the same one then.
-    if (::fchown(file.get(), like.st_uid, like.st_gid) != 0) errno = 0;
-    if (result && ::fchmod(file.get(), like.st_mode & 07777) != 0) result = fail(lastPosixError("set mode"));
-    if (result && ::rename(temporary.c_str(), path.c_str()) != 0)
-        result = fail(lastPosixError("replace " + path.string()));
-    if (!result) ::unlink(temporary.c_str());
-    return result;
+/// Opens the file once nobody else has it open; whoever opens it later waits until the descriptor closes. None when
+/// somebody does not let go of it.
+Result<Descriptor> openAlone(const fs::path& path) {
+    const Instant deadline = Clock::system().after(patience);
+    for (;;) {
+        Descriptor file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+        if (!file) return fail(lastPosixError("write " + path.string()));
+        ::fcntl(file.get(), F_SETSIG, SIGURG); // says that others wait, which is of no interest
+        // File systems that know no leases leave us the old danger.
+        if (::fcntl(file.get(), F_SETLEASE, F_WRLCK) == 0 || errno != EAGAIN) return file;
+        if (Clock::system().now() > deadline) return Descriptor();
+        file.reset();
+        Clock::system().sleepFor(2ms);
+    }
 }
 
-/// A reader in between sees the old text or the new one, followed by empty lines at the most.
-Result<> overwrite(const fs::path& path, const std::string& content) {
-    Descriptor file(::open(path.c_str(), O_WRONLY | O_CLOEXEC));
-    struct stat old{};
-    if (!file || ::fstat(file.get(), &old) != 0) return fail(lastPosixError("write " + path.string()));
+/// In one piece; after a crash in between, some empty lines may follow.
+Result<> overwrite(const Descriptor& file, const std::string& content, std::size_t oldSize) {
     std::string covering = content;
-    covering.resize(std::max(content.size(), static_cast<std::size_t>(old.st_size)), '\n');
-    if (auto written = writeAll(file.get(), covering, path); !written) return written;
-    if (::ftruncate(file.get(), static_cast<off_t>(content.size())) != 0)
-        return fail(lastPosixError("write " + path.string()));
-    return {};
+    covering.resize(std::max(content.size(), oldSize), '\n');
+    const ssize_t written = ::pwrite(file.get(), covering.data(), covering.size(), 0);
+    if (written == static_cast<ssize_t>(covering.size()) &&
+        ::ftruncate(file.get(), static_cast<off_t>(content.size())) == 0)
+        return {};
+    return fail(written < 0 ? lastPosixError("write resolver file") : Error("write resolver file: no room"));
 }
 
-Result<> replaceOrOverwrite(const fs::path& path, const std::string& content, const struct stat& like) {
-    auto replaced = replace(path, content, like);
-    // A file that is mounted from elsewhere, as containers have it, can't be replaced.
-    return replaced ? replaced : overwrite(path, content);
-}
-
-Result<> makeLink(const fs::path& target, const fs::path& path) {
+/// What `make` makes under another name takes the file's place.
+template <class Make>
+Result<> replace(const fs::path& path, const Make& make) {
     const fs::path temporary = path.string() + ".tellun-new";
     ::unlink(temporary.c_str());
-    if (::symlink(target.c_str(), temporary.c_str()) != 0 || ::rename(temporary.c_str(), path.c_str()) != 0)
-        return fail(lastPosixError("make link " + path.string()));
-    return {};
+    Result<> made = make(temporary);
+    if (made && ::rename(temporary.c_str(), path.c_str()) != 0) made = fail(lastPosixError("replace " + path.string()));
+    if (!made) ::unlink(temporary.c_str());
+    return made;
 }
 
-std::string contentFor(const tunnel::DnsSettings& settings) {
-    std::string content = "# Written by tellun-tunnel: the VPN's servers. It restores the file when it ends.\n";
-    for (const std::string& server : settings.servers) content += "nameserver " + server + "\n";
-    return content;
+Result<> replaceByFile(const fs::path& path, const std::string& content) {
+    return replace(path, [&](const fs::path& temporary) -> Result<> {
+        Descriptor file(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+        if (!file) return fail(lastPosixError("write " + temporary.string()));
+        ::fchmod(file.get(), 0644);
+        return overwrite(file, content, 0);
+    });
+}
+
+Result<> replaceByLink(const fs::path& path, const std::string& target) {
+    return replace(path, [&](const fs::path& temporary) -> Result<> {
+        if (::symlink(target.c_str(), temporary.c_str()) == 0) return {};
+        return fail(lastPosixError("make link " + temporary.string()));
+    });
 }
 
 } // namespace
-
-ResolverFile::ResolverFile(fs::path file, fs::path keepFolder)
-    : file_(std::move(file)), original_(keepFolder / "resolver.original"), ours_(keepFolder / "resolver.ours") {}
-
-// Absent between the moment when the original is kept and the one when ours is complete: whatever stands there then is
-// half-written.
-bool ResolverFile::isOurs() const {
-    auto ours = read(ours_);
-    return !ours || *ours == read(file_);
-}
-
-Result<> ResolverFile::keepOriginal() {
-    struct stat state{};
-    if (::lstat(file_.c_str(), &state) != 0) {
-        if (errno != ENOENT) return fail(lastPosixError("look at " + file_.string()));
-        return makeLink(absent, original_);
-    }
-    if (S_ISLNK(state.st_mode)) return makeLink(fs::read_symlink(file_), original_);
-    auto content = read(file_);
-    if (!content) return fail(lastPosixError("read " + file_.string()));
-    return replace(original_, *content, state);
-}
-
-Result<> ResolverFile::write(const std::string& content) {
-    struct stat like{};
-    if (::lstat(file_.c_str(), &like) != 0 || S_ISLNK(like.st_mode)) {
-        like.st_uid = ::geteuid();
-        like.st_gid = ::getegid();
-        like.st_mode = 0644;
-    }
-    ::unlink(ours_.c_str());
-    if (auto written = replaceOrOverwrite(file_, content, like); !written) return written;
-    return replace(ours_, content, like);
-}
 
 Result<> ResolverFile::use(const std::optional<tunnel::DnsSettings>& settings) {
     if (!settings || settings->servers.empty()) return restore();
@@ -126,37 +95,70 @@ Result<> ResolverFile::use(const std::optional<tunnel::DnsSettings>& settings) {
     for (const std::string& domain : settings->matchDomains)
         if (!domain.empty()) return fail(file_.string() + " can't have DNS servers for some domains only: " + domain);
 
-    const bool isKept = fs::symlink_status(original_).type() != fs::file_type::not_found;
-    if (!isKept || !isOurs())
-        if (auto kept = keepOriginal(); !kept) return kept;
-    return write(contentFor(*settings));
+    const std::string before = std::exchange(servers_, "");
+    for (const std::string& server : settings->servers) servers_ += "nameserver " + server + "\n";
+    wasMissing_ = true; // it is no surprise
+    if (auto reclaimed = reclaim(); !reclaimed) {
+        servers_ = before;
+        return fail(reclaimed.error());
+    }
+    return {};
 }
 
-Result<> ResolverFile::reclaim() {
-    auto ours = read(ours_);
-    if (!ours || isOurs()) return {};
-    if (auto kept = keepOriginal(); !kept) return kept;
-    return write(*ours);
+Result<bool> ResolverFile::reclaim() {
+    if (servers_.empty()) return true;
+    struct stat state{};
+    if (::lstat(file_.c_str(), &state) != 0) {
+        if (errno != ENOENT) return fail(lastPosixError("look at " + file_.string()));
+        if (!std::exchange(wasMissing_, true)) return false; // perhaps the next one is about to come
+        if (auto made = replaceByFile(file_, ResolverOriginal{}.comments() + servers_); !made)
+            return fail(made.error());
+        return true;
+    }
+    wasMissing_ = false;
+    if (S_ISLNK(state.st_mode)) {
+        const ResolverOriginal link{Kind::link, fs::read_symlink(file_)};
+        if (auto made = replaceByFile(file_, link.comments() + servers_); !made) return fail(made.error());
+        return true;
+    }
+    // Opening it for writing would be a change that calls us again.
+    auto seen = read(Descriptor(::open(file_.c_str(), O_RDONLY | O_CLOEXEC)));
+    auto contentFor = [this](const std::string& found) {
+        return ResolverOriginal::in(found).value_or(ResolverOriginal{Kind::file, found}).comments() + servers_;
+    };
+    if (seen && *seen == contentFor(*seen)) return true;
+    auto file = openAlone(file_);
+    if (!file) return fail(file.error());
+    if (!*file) return false;
+    auto found = read(*file);
+    if (!found) return fail(found.error());
+    if (auto written = overwrite(*file, contentFor(*found), found->size()); !written) return fail(written.error());
+    return true;
 }
 
 Result<> ResolverFile::restore() {
-    struct stat state{};
-    if (::lstat(original_.c_str(), &state) != 0) return {};
-    Result<> result;
-    if (isOurs()) {
-        ::unlink(ours_.c_str()); // from here on, restoring has to be finished
-        if (!S_ISLNK(state.st_mode)) {
-            result = replaceOrOverwrite(file_, read(original_).value_or(""), state);
-        } else if (const fs::path target = fs::read_symlink(original_); target == absent) {
-            ::unlink(file_.c_str());
-        } else {
-            result = makeLink(target, file_);
+    auto restored = [&]() -> Result<> {
+        Descriptor reader(::open(file_.c_str(), O_RDONLY | O_CLOEXEC));
+        if (!reader) return {};
+        const auto seen = read(reader);
+        reader.reset();
+        if (!seen || !ResolverOriginal::in(*seen)) return {};
+
+        auto file = openAlone(file_);
+        if (!file) return fail(file.error());
+        if (!*file) return fail("somebody keeps " + file_.string() + " open");
+        const auto content = read(*file);
+        const auto original = content ? ResolverOriginal::in(*content) : std::nullopt;
+        if (!original) return {};
+        switch (original->kind) {
+        case Kind::file: return overwrite(*file, original->text, content->size());
+        case Kind::link: return replaceByLink(file_, original->text);
+        case Kind::absent: break;
         }
-    }
-    if (!result) return result;
-    ::unlink(original_.c_str());
-    ::unlink(ours_.c_str());
-    return result;
+        return ::unlink(file_.c_str()) == 0 ? Result<>() : fail(lastPosixError("remove " + file_.string()));
+    }();
+    if (restored) servers_.clear();
+    return restored;
 }
 
 } // namespace platform::host

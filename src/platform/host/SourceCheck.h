@@ -10,7 +10,8 @@ namespace platform::host {
 /// tunnel's servers send, as all answers would go into the tunnel; while that is up, the loose form is in force.
 class SourceCheck {
 public:
-    explicit SourceCheck(const std::filesystem::path& keepFolder) : kept_(keepFolder / "source-check") {}
+    /// The folder is for what ends with the machine's run, as the kernel's settings do.
+    explicit SourceCheck(const std::filesystem::path& runFolder) : kept_(runFolder / "source-check") {}
 
     /// Changes nothing where the check is not strict.
     Result<> loosen();

@@ -41,10 +41,14 @@ Result<> makeFolder(const std::filesystem::path& folder, mode_t mode) {
 
 } // namespace
 
+Result<> Supervisor::tidyUp(const Places& places) {
+    if (auto made = makeFolder(places.runFolder, 0755); !made) return made;
+    return Guard::tidyUp(places.lockFile(), [&] { return MachineSettings::undo(places); });
+}
+
 Result<Supervisor> Supervisor::prepare(const Places& places) {
     // Everybody may find the control socket, to be told that it isn't for them.
     if (auto made = makeFolder(places.runFolder, 0755); !made) return fail(made.error());
-    if (auto made = makeFolder(places.keepFolder, 0700); !made) return fail(made.error());
     auto guard = Guard::start(places.lockFile(), [places] { return MachineSettings::undo(places); });
     if (!guard) return fail(guard.error());
 

@@ -16,6 +16,10 @@ public:
     /// Fails when a tunnel is up already.
     static Result<Supervisor> prepare(const Places&);
 
+    /// Takes back what a tunnel has left whose processes were all killed, or that ended with the machine's power. Fails
+    /// when one is up.
+    static Result<> tidyUp(const Places&);
+
     /// Returns once the tunnel has ended for good, with the status for the process. Progress goes to standard error.
     int run(const TunnelExtension&);
 

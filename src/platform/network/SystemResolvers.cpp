@@ -1,7 +1,7 @@
 #include "platform/network/SystemResolvers.h"
 
-#include "platform/Bundle.h"
 #include "platform/SocketAddress.h"
+#include "platform/network/ResolverOriginal.h"
 
 #include <algorithm>
 #include <fstream>
@@ -9,19 +9,35 @@
 
 namespace platform {
 
+namespace {
+
+std::string read(const std::filesystem::path& path) {
+    std::ostringstream content;
+    content << std::ifstream(path).rdbuf();
+    return std::move(content).str();
+}
+
+/// Where it names the tunnel's servers, what stood there before.
+std::string readResolverFile(const std::filesystem::path& path) {
+    std::string content = read(path);
+    const auto original = ResolverOriginal::in(content);
+    if (!original) return content;
+    return original->kind == ResolverOriginal::Kind::link ? read(path.parent_path() / original->text) : original->text;
+}
+
+} // namespace
+
 std::vector<std::string> systemResolvers(const std::filesystem::path& root) {
-    const std::filesystem::path files[] = {
-        root / "etc/resolv.conf",
+    const std::string contents[] = {
+        readResolverFile(root / "etc/resolv.conf"),
         // Where the first one names a resolver on this machine, that one's own servers.
-        root / "run/systemd/resolve/resolv.conf",
-        root / "run/NetworkManager/no-stub-resolv.conf",
-        // Where it names the tunnel's servers, what stood there before (platform/host/ResolverFile.h).
-        folders::applicationSupport() / "undo/resolver.original",
+        read(root / "run/systemd/resolve/resolv.conf"),
+        read(root / "run/NetworkManager/no-stub-resolv.conf"),
     };
     std::vector<std::string> servers;
-    for (const auto& path : files) {
-        std::ifstream file(path);
-        for (std::string line; std::getline(file, line);) {
+    for (const std::string& content : contents) {
+        std::istringstream lines(content);
+        for (std::string line; std::getline(lines, line);) {
             std::istringstream words(line);
             std::string key, server;
             if (!(words >> key >> server) || key != "nameserver") continue;

@@ -1,6 +1,7 @@
 #include "platform/host/ResolverFile.h"
 
 #include "TemporaryFolder.h"
+#include "platform/Task.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
@@ -43,27 +44,45 @@ TEST(ResolverFileTest, BringsBackWhateverStoodThere) {
     };
     for (const auto& [name, make] : originals) {
         SCOPED_TRACE(name);
-        const TemporaryFolder folder, kept;
+        const TemporaryFolder folder;
         const fs::path path = folder.path() / "resolv.conf";
         make(path);
         const std::string before = describe(path);
         const std::string stub = read(folder.path() / "stub");
         for (const char* server : {"10.0.0.1", "10.0.0.2"}) {
-            ASSERT_TRUE(ResolverFile(path, kept.path()).use(DnsSettings{{server}, {""}}));
+            ASSERT_TRUE(ResolverFile(path).use(DnsSettings{{server}, {""}}));
             EXPECT_NE(read(path).find(server), std::string::npos);
         }
         EXPECT_EQ(read(folder.path() / "stub"), stub);
-        ASSERT_TRUE(ResolverFile(path, kept.path()).restore()); // another process may do it
+        ASSERT_TRUE(ResolverFile(path).restore()); // another process may do it
         EXPECT_EQ(describe(path), before);
-        EXPECT_TRUE(fs::is_empty(kept.path()));
     }
 }
 
-TEST(ResolverFileTest, LeavesWhatSomebodyElseHasWrittenSince) {
-    const TemporaryFolder folder, kept;
+TEST(ResolverFileTest, TakesWhatOthersHaveWrittenForTheOriginal) {
+    const TemporaryFolder folder;
     const fs::path path = folder.path() / "resolv.conf";
     std::ofstream(path) << "nameserver 192.0.2.1\n";
-    ResolverFile file(path, kept.path());
+    ResolverFile file(path);
+    ASSERT_TRUE(file.use(DnsSettings{{"10.0.0.1"}, {""}}));
+    // Whatever the moment: a writer empties the file first, and may take its time.
+    std::string last;
+    platform::Task<> writer("writer", [&](const platform::Context&) {
+        for (int i = 2; i < 100; ++i) {
+            last = "nameserver 192.0.2." + std::to_string(i) + "\noptions rotate\n";
+            std::ofstream stream(path);
+            std::this_thread::sleep_for(std::chrono::microseconds(100 * (i % 7)));
+            stream << last.substr(0, 20) << std::flush << last.substr(20);
+        }
+    });
+    while (!writer.isFinished()) ASSERT_TRUE(file.reclaim());
+    while (!*file.reclaim()) continue;
+    EXPECT_NE(read(path).find("\nnameserver 10.0.0.1\n"), std::string::npos) << read(path);
+
+    std::ofstream(path, std::ios::app) << "nameserver 192.0.2.200\n"; // to the tunnel's content
+    ASSERT_TRUE(file.reclaim());
+    ASSERT_TRUE(file.restore());
+    EXPECT_EQ(read(path), last);
     ASSERT_TRUE(file.use(DnsSettings{{"10.0.0.1"}, {""}}));
     std::ofstream(path) << "nameserver 192.0.2.2\n";
     ASSERT_TRUE(file.restore());

@@ -43,7 +43,7 @@ TEST_F(TunnelHost, SendsAllTrafficIntoTheTunnelExceptWhatItsSettingsLeaveOut) {
 
     EXPECT_THAT(destinations(tunnel), testing::ElementsAre("203.0.113.9", "10.14.0.1"));
     EXPECT_THAT(destinations(link), testing::ElementsAre("198.51.100.1", "192.168.7.1", "fd07::1", "203.0.113.1"));
-    EXPECT_EQ(machine.host.shell("grep nameserver /etc/resolv.conf"), "nameserver 10.14.0.1\n");
+    EXPECT_EQ(machine.host.shell("grep ^nameserver /etc/resolv.conf"), "nameserver 10.14.0.1\n");
     EXPECT_THAT(machine.host.shell("ip link show tun0"), HasSubstr("mtu 1304"));
 }
 
