@@ -38,9 +38,23 @@ Result<std::unique_ptr<MachineSettings>> MachineSettings::open(const Places& pla
     return settings;
 }
 
-void MachineSettings::watchResolverFile() {
+void MachineSettings::watchNames() {
     // The folder tells of a file that is replaced, but not of writes to one that is mounted there.
-    ::inotify_add_watch(fileChanges_.get(), resolverFile_.c_str(), IN_CLOSE_WRITE);
+    ::inotify_add_watch(nameChanges_.get(), resolverFile_.c_str(), IN_CLOSE_WRITE);
+    for (const char* folder : SystemResolver::stateFolders)
+        ::inotify_add_watch(nameChanges_.get(), folder, IN_MOVED_TO);
+}
+
+bool MachineSettings::restoreNetwork() {
+    const int before = network_.device();
+    const bool isRight = network_.restore().has_value();
+    if (network_.device() != before) nameRepair_.begin(); // the resolver knows the device by its number
+    return isRight;
+}
+
+bool MachineSettings::restoreNames() {
+    if (current_ && current_->dns) SystemResolver::restore(network_.device(), *current_->dns);
+    return resolver_.reclaim().value_or(false);
 }
 
 Result<> MachineSettings::watch() {
@@ -48,8 +62,8 @@ Result<> MachineSettings::watch() {
                                       RTMGRP_IPV6_ROUTE | RTMGRP_IPV4_RULE | 1u << (RTNLGRP_IPV6_RULE - 1));
     if (!changes) return fail(changes.error());
     networkChanges_ = std::move(*changes);
-    fileChanges_ = Descriptor(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
-    if (::inotify_add_watch(fileChanges_.get(), resolverFile_.parent_path().c_str(),
+    nameChanges_ = Descriptor(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    if (::inotify_add_watch(nameChanges_.get(), resolverFile_.parent_path().c_str(),
                             IN_CLOSE_WRITE | IN_MOVED_TO | IN_CREATE | IN_DELETE | IN_MOVED_FROM) < 0)
         return fail(lastPosixError("watch the folder of " + resolverFile_.string()));
 
@@ -57,11 +71,11 @@ Result<> MachineSettings::watch() {
         netlink::takeMessages(networkChanges_);
         networkRepair_.begin();
     });
-    fileWatch_ = queue_.watch(fileChanges_.get(), POLLIN, [this](short) {
+    nameWatch_ = queue_.watch(nameChanges_.get(), POLLIN, [this](short) {
         std::array<char, 4096> names;
-        while (::read(fileChanges_.get(), names.data(), names.size()) > 0) continue;
-        watchResolverFile();
-        fileRepair_.begin();
+        while (::read(nameChanges_.get(), names.data(), names.size()) > 0) continue;
+        watchNames();
+        nameRepair_.begin();
     });
     return {};
 }
@@ -100,8 +114,8 @@ Result<> MachineSettings::establish(const tunnel::NetworkSettings& settings) {
     if (auto loosened = sourceCheck_.loosen(); !loosened) return loosened;
     if (auto routed = network_.apply(settings); !routed) return routed;
     if (auto written = resolver_.use(settings.dns); !written) return written;
-    watchResolverFile();
-    fileRepair_.begin(); // in case somebody else was writing it
+    watchNames();
+    nameRepair_.begin(); // in case somebody else was writing it
     return SystemResolver::use(network_.device(), settings.dns);
 }
 

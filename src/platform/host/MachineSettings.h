@@ -61,7 +61,9 @@ private:
     Result<> establish(const tunnel::NetworkSettings&);
     Result<> takeBack();
     Result<> watch();
-    void watchResolverFile();
+    void watchNames();
+    bool restoreNetwork();
+    bool restoreNames();
 
     Queue& answers_;
     // On the queue.
@@ -71,12 +73,12 @@ private:
     std::optional<tunnel::NetworkSettings> current_;
     bool isClosed_ = false;
     const std::filesystem::path resolverFile_;
-    Descriptor networkChanges_, fileChanges_;
+    Descriptor networkChanges_, nameChanges_;
 
-    Repair networkRepair_{queue_, [this] { return network_.restore().has_value(); }};
-    Repair fileRepair_{queue_, [this] { return resolver_.reclaim().value_or(false); }};
+    Repair networkRepair_{queue_, [this] { return restoreNetwork(); }};
+    Repair nameRepair_{queue_, [this] { return restoreNames(); }};
     Queue queue_{"network settings"};
-    Source networkWatch_, fileWatch_; // released first
+    Source networkWatch_, nameWatch_; // released first
 };
 
 } // namespace platform::host

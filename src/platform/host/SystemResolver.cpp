@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <functional>
 #include <memory>
+#include <set>
 #include <systemd/sd-bus.h>
 
 namespace platform::host::SystemResolver {
@@ -16,20 +17,26 @@ struct Freed {
     void operator()(sd_bus_message* message) const { sd_bus_message_unref(message); }
 };
 
-/// `fill` appends the arguments and returns a negative error number on failure.
-Result<> call(const char* method, const std::function<int(sd_bus_message*)>& fill) {
+constexpr const char* manager = "org.freedesktop.resolve1.Manager";
+
+/// `fill` appends the arguments, `read` takes the answer; both return a negative error number on failure.
+Result<> call(
+    const char* method, const std::function<int(sd_bus_message*)>& fill, const char* interface = manager,
+    const std::function<int(sd_bus_message*)>& read = [](auto*) { return 0; }) {
     sd_bus* opened = nullptr;
     if (sd_bus_open_system(&opened) < 0) return {}; // a machine without services
     std::unique_ptr<sd_bus, Freed> bus(opened);
     sd_bus_message* made = nullptr;
-    int status =
-        sd_bus_message_new_method_call(bus.get(), &made, "org.freedesktop.resolve1", "/org/freedesktop/resolve1",
-                                       "org.freedesktop.resolve1.Manager", method);
+    int status = sd_bus_message_new_method_call(bus.get(), &made, "org.freedesktop.resolve1",
+                                                "/org/freedesktop/resolve1", interface, method);
     std::unique_ptr<sd_bus_message, Freed> message(made);
     if (status >= 0) status = sd_bus_message_set_auto_start(made, 0);
     if (status >= 0) status = fill(made);
     sd_bus_error error = SD_BUS_ERROR_NULL;
-    if (status >= 0) status = sd_bus_call(bus.get(), made, timeout, &error, nullptr);
+    sd_bus_message* answer = nullptr;
+    if (status >= 0) status = sd_bus_call(bus.get(), made, timeout, &error, &answer);
+    std::unique_ptr<sd_bus_message, Freed> answered(answer);
+    if (status >= 0) status = read(answer);
     const bool isRunning = status != -ENOTCONN && status != -ECONNRESET && // the bus itself is out of order
                            !sd_bus_error_has_name(&error, SD_BUS_ERROR_SERVICE_UNKNOWN) &&
                            !sd_bus_error_has_name(&error, SD_BUS_ERROR_NAME_HAS_NO_OWNER);
@@ -53,6 +60,36 @@ int appendServers(sd_bus_message* message, const std::vector<std::string>& serve
     return status < 0 ? status : sd_bus_message_close_container(message);
 }
 
+using Domains = std::set<std::string>;
+
+struct DomainsInForce {
+    Domains own, others;
+    /// "." for all names. Where another network has a domain of its own, the resolver prefers that one's servers for
+    /// it, unless ours has it too: then it asks both, the packet filter lets only the tunnel's question pass, and the
+    /// first answer counts.
+    Domains wanted() const {
+        Domains all = others;
+        all.insert(".");
+        return all;
+    }
+};
+
+Result<DomainsInForce> readDomains(int device) {
+    DomainsInForce domains;
+    auto fill = [](auto* message) { return sd_bus_message_append(message, "ss", manager, "Domains"); };
+    auto read = [&](auto* answer) {
+        int status = sd_bus_message_enter_container(answer, 'v', "a(isb)");
+        if (status >= 0) status = sd_bus_message_enter_container(answer, 'a', "(isb)");
+        int link = 0, isForRoutingOnly = 0;
+        const char* domain = nullptr;
+        while (status >= 0 && (status = sd_bus_message_read(answer, "(isb)", &link, &domain, &isForRoutingOnly)) > 0)
+            (link == device ? domains.own : domains.others).insert(domain);
+        return status;
+    };
+    if (auto called = call("Get", fill, "org.freedesktop.DBus.Properties", read); !called) return fail(called.error());
+    return domains;
+}
+
 } // namespace
 
 Result<> use(int device, const std::optional<tunnel::DnsSettings>& settings) {
@@ -63,9 +100,21 @@ Result<> use(int device, const std::optional<tunnel::DnsSettings>& settings) {
         return status < 0 ? status : appendServers(message, settings->servers);
     });
     if (!named) return named;
-    // "." for routing only: every name goes here, and to no other network's servers.
-    return call("SetLinkDomains",
-                [&](auto* message) { return sd_bus_message_append(message, "ia(sb)", device, 1, ".", 1); });
+    auto domains = readDomains(device);
+    if (!domains) return fail(domains.error());
+    return call("SetLinkDomains", [&](auto* message) {
+        int status = sd_bus_message_append(message, "i", device);
+        if (status >= 0) status = sd_bus_message_open_container(message, 'a', "(sb)");
+        for (const std::string& domain : domains->wanted())
+            if (status >= 0) status = sd_bus_message_append(message, "(sb)", domain.c_str(), 1 /* no search domain */);
+        return status < 0 ? status : sd_bus_message_close_container(message);
+    });
+}
+
+Result<> restore(int device, const tunnel::DnsSettings& settings) {
+    auto domains = readDomains(device);
+    if (!domains) return fail(domains.error());
+    return domains->own == domains->wanted() ? Result<>() : use(device, settings);
 }
 
 Result<> flushCache() {

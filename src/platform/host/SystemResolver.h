@@ -13,6 +13,12 @@ namespace SystemResolver {
 /// Has all names looked up at these servers, through the device with this index. Nothing takes that back; so does the
 /// end of the device.
 Result<> use(int device, const std::optional<tunnel::DnsSettings>& settings);
+/// Does it again when other networks have got domains of their own since: the resolver would look those names up there.
+Result<> restore(int device, const tunnel::DnsSettings& settings);
+
+/// Something in these folders changes when the resolver's settings do.
+inline constexpr const char* stateFolders[] = {"/run/systemd/resolve", "/run/systemd/resolve/netif"};
+
 Result<> flushCache();
 
 } // namespace SystemResolver
