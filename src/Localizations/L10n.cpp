@@ -5,38 +5,24 @@
 #include "Localizations/PreferredLanguages.h"
 
 #include <algorithm>
-#include <shared_mutex>
+#include <atomic>
 #include <unicode/numberformatter.h>
 
 namespace kestovane::L10n {
 
 namespace {
 
-/// Where a text stands; the cache keeps names of its own, and is asked with views.
-struct Name {
-    std::string_view table, key;
-};
-struct OwnName {
-    std::string table, key;
-    operator Name() const { return {table, key}; }
-};
-struct Hash {
-    using is_transparent = void;
-    std::size_t operator()(Name name) const {
-        std::hash<std::string_view> hash;
-        return hash(name.table) * 31 + hash(name.key);
-    }
-};
-struct Equal {
-    using is_transparent = void;
-    bool operator()(Name a, Name b) const { return a.key == b.key && a.table == b.table; }
+/// A text that was found for the user's own languages, before the next reload.
+struct Entry {
+    std::uint64_t reloads;
+    std::string table, key, text;
+    const Entry* next;
 };
 
-/// The texts found so far for the user's own languages.
+/// Entries are only ever added: reading takes no lock, and a reload leaves behind what others may be reading.
 struct Cache {
-    std::shared_mutex mutex;
-    std::unordered_map<OwnName, std::string, Hash, Equal> texts;
-    std::uint64_t reloads = 0;
+    std::atomic<std::uint64_t> reloads = 0;
+    std::atomic<const Entry*> chains[4096] = {}; // by the key's hash
 };
 Cache& cache() {
     static auto& cache = *new Cache; // never destroyed: texts are wanted until the end
@@ -86,16 +72,15 @@ std::string formatted(std::string_view text, std::initializer_list<Argument> arg
 
 std::string tr(std::string_view table, std::string_view key) {
     Cache& cache = L10n::cache();
-    std::uint64_t reloads;
-    {
-        std::shared_lock lock(cache.mutex);
-        if (auto found = cache.texts.find(Name{table, key}); found != cache.texts.end()) return found->second;
-        reloads = cache.reloads;
-    }
+    auto& chain = cache.chains[std::hash<std::string_view>()(key) % std::size(cache.chains)];
+    const std::uint64_t reloads = cache.reloads;
+    for (const Entry* entry = chain; entry; entry = entry->next)
+        if (entry->reloads == reloads && entry->key == key && entry->table == table) return entry->text;
+
     std::string text = find(table, key, kestovane::preferredLanguages());
-    std::unique_lock lock(cache.mutex);
-    // A reload in the meantime wants the text to be looked up again.
-    if (cache.reloads == reloads) cache.texts.emplace(OwnName{std::string(table), std::string(key)}, text);
+    auto* entry = new Entry{reloads, std::string(table), std::string(key), text, chain};
+    while (!chain.compare_exchange_weak(entry->next, entry)) {
+    }
     return text;
 }
 
@@ -106,10 +91,6 @@ std::string tr(std::string_view table, std::string_view key,
     return arguments.size() > 0 ? formatted(text, arguments) : text;
 }
 
-void reloadLocalizations() {
-    std::unique_lock lock(cache().mutex);
-    cache().texts.clear();
-    ++cache().reloads;
-}
+void reloadLocalizations() { ++cache().reloads; }
 
 } // namespace kestovane::L10n
