@@ -153,7 +153,7 @@ TEST_F(Scenario, ResolvesNamesWhateverTheFilterServiceDoes) {
     // Forty programs ask at once, and none asks twice.
     const auto failed = [&](const std::string& place) {
         return world.client.shell("for i in $(seq 40); do (dig +short +tries=1 +time=3 " + place +
-                                  "$i.example | grep -q . || echo $i failed) & done; wait");
+                                  "$i.example | grep -qx 192.0.2.1 || echo $i failed) & done; wait");
     };
     EXPECT_EQ(failed("vpn"), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
