@@ -55,9 +55,9 @@ void KRDDLogProxy::log(LogFlag flag, const LazyText& message, const LogDetails& 
                              .tag = details.tag},
                             logger,
                             currentThreadLabel()};
-    if (logFilter) {
-        logFilter->prepare(site.file);
-        if (!logFilter->shouldLog(site.file)) return;
+    if (auto filter = logFilter()) {
+        filter->prepare(site.file);
+        if (!filter->shouldLog(site.file)) return;
     }
     if (toFile) {
         file_.write(frameworkLine(finished, fileLogFormatterOptions), details.async);

@@ -4,6 +4,7 @@
 #include "KRLog/KRLogFilterProtocol.h"
 #include "KRLog/KRLogger.h"
 #include "KRLog/RollingFile.h"
+#include "platform/Published.h"
 
 #include <functional>
 
@@ -31,7 +32,9 @@ public:
     /// The one that the frameworks share: the application group's files of the running program.
     static std::shared_ptr<KRDDLogProxy> frameworks();
 
-    std::shared_ptr<KRLogFilterProtocol> logFilter; // set before logging starts
+    /// Null lets every message through. It can be replaced at any time.
+    std::shared_ptr<KRLogFilterProtocol> logFilter() const { return logFilter_.load(); }
+    void setLogFilter(std::shared_ptr<KRLogFilterProtocol> filter) { logFilter_.store(std::move(filter)); }
 
     std::optional<std::filesystem::path> currentLogFilePath() override;
     /// Despite the name, in the folder's order.
@@ -40,6 +43,7 @@ public:
     void flush() override;
 
 private:
+    platform::Published<KRLogFilterProtocol> logFilter_;
     platform::Clock& clock_;
     RollingFile file_;
     Console console_;

@@ -57,6 +57,16 @@ KRLogger::KRLogger(Bundle bundle, std::shared_ptr<KRDDLogProxyProtocol> proxy, L
     logBanner();
 }
 
+KRLogger::KRLogger(Bundle bundle, std::shared_ptr<KRLogFilterProtocol> logFilter)
+    : KRLogger((KRDDLogProxy::frameworks()->setLogFilter(std::move(logFilter)), std::move(bundle))) {}
+
+std::optional<std::filesystem::path> KRLogger::currentLogFileURL() {
+    return KRDDLogProxy::frameworks()->currentLogFilePath();
+}
+std::vector<std::filesystem::path> KRLogger::sortedLogFileURLs() {
+    return KRDDLogProxy::frameworks()->sortedLogFilePaths();
+}
+
 const Bundle& KRLogger::bundle() const { return state_->bundle; }
 std::string KRLogger::description() const { return bundleDisplayName(state_->bundle); }
 

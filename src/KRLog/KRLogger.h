@@ -16,10 +16,12 @@
 #include "platform/Bundle.h"
 
 #include <memory>
+#include <vector>
 
 namespace kestovane {
 
 class KRDDLogProxyProtocol;
+class KRLogFilterProtocol;
 
 /// A message that becomes text only when it is written: a describable value, or a function that makes one.
 /// Only for parameters, as it refers to what it was given.
@@ -67,6 +69,8 @@ class KRLogger {
 public:
     /// Writes through the proxy that the frameworks share, at the default levels.
     explicit KRLogger(platform::Bundle);
+    /// The same, with a new filter for all that write there; null for none.
+    KRLogger(platform::Bundle, std::shared_ptr<KRLogFilterProtocol> logFilter);
     /// Levels that differ from the defaults become the logger's own; otherwise it follows the defaults.
     KRLogger(platform::Bundle, std::shared_ptr<KRDDLogProxyProtocol>, LogLevel fileLogLevel = defaultFileLogLevel(),
              LogLevel consoleLogLevel = defaultConsoleLogLevel());
@@ -88,6 +92,10 @@ public:
         log(LogFlag::verbose, message, details, site);
     }
     void flush() const;
+
+    /// The files of the frameworks' shared proxy.
+    static std::optional<std::filesystem::path> currentLogFileURL();
+    static std::vector<std::filesystem::path> sortedLogFileURLs();
 
     const platform::Bundle& bundle() const;
     std::string description() const; // the bundle's display name

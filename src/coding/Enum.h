@@ -9,6 +9,8 @@
 //
 // JSON of any other value is refused, unless the enumeration names the case to read it as:
 //     constexpr auto codingFallback(Transport) { return Transport::tcp; }
+// One that stands in JSON as an object, {"idle":{}}, says so:
+//     constexpr void codingAsObject(State) {}
 
 #include "coding/Record.h"
 
@@ -30,6 +32,9 @@ struct EnumCase {
 /// Enumerations with a case list; `codingCases` is found beside the enumeration.
 template <class E>
 concept ListedEnum = std::is_enum_v<E> && requires(E e) { codingCases(e); };
+
+template <class E>
+concept ObjectEnum = ListedEnum<E> && requires(E e) { codingAsObject(e); };
 
 template <ListedEnum E>
 inline constexpr auto caseTable = codingCases(E{});

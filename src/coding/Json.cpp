@@ -40,6 +40,15 @@ const Json* fieldOf(const Json& object, std::string_view key, bool isOptional, c
     return &*found;
 }
 
+Result<std::size_t> onlyKeyOf(const Json& object, std::span<const std::string_view> names, const Path& path) {
+    if (!object.is_object()) return fail(wrongKind(path, "an object", object));
+    std::size_t count = 0, found = 0;
+    for (std::size_t i = 0; i < names.size(); ++i)
+        if (object.contains(names[i])) ++count, found = i;
+    if (count == 1) return found;
+    return fail(decodingError(Kind::typeMismatch, path, "Invalid number of keys found, expected one."));
+}
+
 std::string textOf(const Json& json, Style style) {
     return json.dump(style == Style::pretty ? 2 : -1, ' ', false, Json::error_handler_t::replace);
 }

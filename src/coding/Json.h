@@ -67,6 +67,9 @@ const Json* fieldOf(const Json& object, std::string_view key, bool isOptional, c
 
 enum class Style { compact, pretty };
 
+/// An object with exactly one key of `names`, and maybe others: which one it is.
+Result<std::size_t> onlyKeyOf(const Json& object, std::span<const std::string_view> names, const Path& path);
+
 /// Text of a JSON value. Bytes that are no UTF-8 are replaced, never refused.
 std::string textOf(const Json& json, Style style = Style::compact);
 /// What follows an object or array in the text.
@@ -155,6 +158,24 @@ struct Codec<E> {
         if (!raw) return platform::fail(raw.error());
         return platform::fail(
             decodingError(DecodingError::Kind::dataCorrupted, path, "no case has the raw value " + textOf(json)));
+    }
+};
+
+template <ObjectEnum E>
+struct Codec<E> {
+    static Json encode(E value) {
+        Json object;
+        object[std::string(caseName(value))] = Json::object();
+        return object;
+    }
+    static Result<E> decode(const Json& json, const Path& path) {
+        std::vector<std::string_view> names;
+        for (const auto& entry : caseTable<E>) names.push_back(entry.name);
+        Result<std::size_t> found = onlyKeyOf(json, names, path);
+        if (!found) return platform::fail(found.error());
+        const Json& content = json[names[*found]];
+        if (!content.is_object()) return platform::fail(wrongKind(Path{&path, names[*found]}, "an object", content));
+        return caseTable<E>[*found].value;
     }
 };
 
@@ -310,23 +331,20 @@ struct Codec<std::variant<Cases...>> {
     }
 
     static Result<Message> decode(const Json& json, const Path& path) {
-        if (!json.is_object()) return platform::fail(wrongKind(path, "an object", json));
-        if ((std::size_t(json.contains(Cases::codingCase)) + ...) != 1)
-            return platform::fail(
-                decodingError(DecodingError::Kind::typeMismatch, path, "Invalid number of keys found, expected one."));
-        std::optional<Result<Message>> result;
-        (
-            [&] {
-                if (auto found = json.find(Cases::codingCase); found != json.end()) {
-                    Result<Cases> value = coding::decode<Cases>(*found, Path{&path, Cases::codingCase});
-                    if (value)
-                        result.emplace(Message(std::move(*value)));
-                    else
-                        result.emplace(platform::fail(value.error()));
-                }
-            }(),
-            ...);
-        return std::move(*result);
+        static constexpr std::string_view names[] = {Cases::codingCase...};
+        Result<std::size_t> found = onlyKeyOf(json, names, path);
+        if (!found) return platform::fail(found.error());
+        using Decode = Result<Message> (*)(const Json&, const Path&);
+        static constexpr Decode decoders[] = {decodeCase<Cases>...};
+        return decoders[*found](json[names[*found]], Path{&path, names[*found]});
+    }
+
+private:
+    template <class C>
+    static Result<Message> decodeCase(const Json& json, const Path& path) {
+        Result<C> value = coding::decode<C>(json, path);
+        if (!value) return platform::fail(value.error());
+        return Message(std::move(*value));
     }
 };
 

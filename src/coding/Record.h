@@ -9,7 +9,7 @@
 //     };
 //
 // A key is the member's name without a trailing underscore. CODING_RECORD_KEYS takes (member, "key") pairs
-// where it is not. A record may add
+// where it is not. CODING_FIELDS is for records whose equality is not that of all their fields. A record may add
 //     static constexpr std::string_view codingDefaults[] = {"until"};
 // for the keys that may be missing or null although their members are not optional: they keep their initial
 // values then (`static constexpr bool codingDefaults = true;` is for all keys); and
@@ -38,13 +38,16 @@ constexpr std::string_view keyOf(std::string_view member) {
 } // namespace coding
 
 #define CODING_RECORD(Type, ...)                                                                                       \
+    CODING_FIELDS(Type __VA_OPT__(, ) __VA_ARGS__)                                                                     \
+    friend bool operator==(const Type&, const Type&) = default;
+
+#define CODING_FIELDS(Type, ...)                                                                                       \
     template <class Visitor>                                                                                           \
     static void codingFields([[maybe_unused]] Visitor&& visitor) {                                                     \
         using Self = Type;                                                                                             \
         static_assert(sizeof(Self) > 0);                                                                               \
         CODING_FOR_EACH(CODING_FIELD, Self, __VA_ARGS__)                                                               \
-    }                                                                                                                  \
-    friend bool operator==(const Type&, const Type&) = default;
+    }
 
 #define CODING_RECORD_KEYS(Type, ...)                                                                                  \
     template <class Visitor>                                                                                           \

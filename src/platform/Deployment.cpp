@@ -38,6 +38,8 @@ const Row rows[] = {
     {"googlePingAddress", &Deployment::googlePingAddress},
     {"cloudflarePingAddress", &Deployment::cloudflarePingAddress},
     {"networkCheckTargets", &Deployment::networkCheckTargets},
+    {"analyticsIdentifierDirect", &Deployment::analyticsIdentifierDirect},
+    {"analyticsIdentifier", &Deployment::analyticsIdentifier},
     {"keyDerivationLabel", &Deployment::keyDerivationLabel, 29},
     {"clientToServerLabel", &Deployment::clientToServerLabel, 16},
     {"serverToClientLabel", &Deployment::serverToClientLabel, 16},

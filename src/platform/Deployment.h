@@ -41,6 +41,10 @@ struct Deployment {
     /// Host and port of each; one TCP connection to any of them through the tunnel proves that it works.
     std::vector<std::string> networkCheckTargets = {"192.0.2.1:53", "api.tellun.example:443", "www.tellun.example:443"};
 
+    /// Where analytics events are counted: those of the direct flavour, and the others'.
+    std::string analyticsIdentifierDirect;
+    std::string analyticsIdentifier;
+
     // The servers use the same ones: of 29, 16 and 16 characters.
     std::string keyDerivationLabel = "tellun-hybrid-data-plane-key1";
     std::string clientToServerLabel = "tellun-c2s-data1";

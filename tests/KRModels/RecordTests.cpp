@@ -1,15 +1,25 @@
 // Every record that travels or is stored as JSON: its text comes back as it was, and only the listed keys may be
 // missing. To cover a new record, add a row.
 
+#include "KRModels/AppFoundation/ConnectivityTestResult.h"
+#include "KRModels/AppFoundation/KRSemanticVersion.h"
+#include "KRModels/AppFoundation/ManualConnectionData.h"
+#include "KRModels/AppFoundation/NetworkProfile.h"
+#include "KRModels/AppFoundation/UserDiagnostics.h"
 #include "KRModels/api/KRAPIAlert.h"
 #include "KRModels/api/KRAPIOnboardingProduct.h"
 #include "KRModels/api/KRPersistedRequest.h"
 #include "KRModels/connection/AutomaticProtocol.h"
+#include "KRModels/connection/DisconnectRecords.h"
 #include "KRModels/connection/IPChangeEvent.h"
 #include "KRModels/connection/KeychainReferences.h"
 #include "KRModels/connection/PauseVpnSettings.h"
 #include "KRModels/connection/TunnelTransferredData.h"
+#include "KRModels/connection/VPNStatsModels.h"
 #include "KRModels/connection/VpnSessionInfo.h"
+#include "KRModels/features/AppMetadata.h"
+#include "KRModels/features/VpnTunnelPersistentAnalyticsEvent.h"
+#include "KRModels/features/WiFiNetwork.h"
 #include "KRModels/locations/ClusterListSortOption.h"
 #include "KRModels/locations/ClusterSelection.h"
 #include "KRModels/locations/KRAPICluster.h"
@@ -65,6 +75,31 @@ const struct {
     {again<PasswordRefResponse>, R"({"passwordRef":""})", {"passwordRef"}},
     {again<WebContentBlockerAccountRefRequest>, R"({"username":"u","password":"p"})", {}},
     {again<WebContentBlockerAccountRefResponse>, R"({"accountRef":"AP8="})", {"accountRef"}},
+    {again<UnintentionalDisconnectListenerRecord>,
+     R"({"kind":"didBecomeActive","timestamp":12.5,"vpnStatus":"disconnected"})",
+     {}},
+    {again<IntentionalDisconnectRecord>, R"({"date":1,"source":"widget"})", {"source"}},
+    {again<ManualConnectionData>,
+     R"({"title":"","userNameKeychainKey":"u","passwordKeychainKey":"p","port":4500,"address":"a",)"
+     R"("manualConnectionProtocol":"openVpnTCP"})",
+     {}},
+    {again<NetworkProfileDescription>, R"({"name":"HomeNet","type":"wifi"})", {"name"}},
+    {again<ConnectivityTestResult>,
+     R"({"deviceId":"d","appVersion":"5","location":"l","protocol":"p","krVpnProtocol":"Tellun","hasConnected":true,)"
+     R"("errorMessage":"e","httpResponseCode":200,"pingSuccess":false,"latency":0,"testStatus":true,)"
+     R"("testStartTime":"t"})",
+     {"errorMessage", "httpResponseCode", "latency"}},
+    {again<KRSemanticVersion>, R"({"major":1,"minor":2,"patch":3,"build":0,"prerelease":[],"metadata":""})", {}},
+    {again<DiagnosticsInfo>, R"({"customDimensions":{"a":"b"},"metadata":{"tag":"other"}})", {}},
+    {again<VpnTunnelPersistentAnalyticsEvent>, R"({"timestamp":1.5,"type":4,"value":"v"})", {"value"}},
+    {again<AppMetadata>, R"({"name":"n","path":"p","signingId":{"identified":{"_0":"X"}}})", {}},
+    {again<AppMetadata>, R"({"name":"n","path":"p","signingId":{"noId":{}}})", {}},
+    {again<WiFiNetwork>, R"({"name":"n","type":2})", {}},
+    {again<VPNStatsPauseModel>, R"({"eventCount":1,"totalDuration":2.5,"lastTimestamp":3})", {}},
+    {again<VPNStatsReconnectModel>, R"({"eventCount":2,"lastTimestamp":3})", {"lastTimestamp"}},
+    {again<VPNStatsNoNetworkModel>,
+     R"({"noNetEventCount":1,"successfullPingEventCount":2,"totalDuration":3.5,"checkPacketLossPct":50})",
+     {"checkPacketLossPct"}},
     {again<IPChangeEvent>, R"({"id":"1","hostName":"a.example","changedFrom":"","date":-1.5})", {}},
     {again<PauseVpnSettings>, R"({"pauseTimeInSeconds":18446744073709551615})", {}},
     {again<KRABTest>, R"({"test":"test_12","variant":"b","analytics":false})", {"analytics"}},

@@ -109,6 +109,16 @@ std::string normalized(const std::string& text, const std::optional<std::string>
     return utf8(composed->normalize(bare, status));
 }
 
+bool isCanonicallyEqual(const std::string& a, const std::string& b) {
+    if (a == b) return true;
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::Normalizer2* decomposed = icu::Normalizer2::getNFDInstance(status);
+    if (U_FAILURE(status)) return false;
+    const UnicodeString left = decomposed->normalize(UnicodeString::fromUTF8(a), status);
+    const UnicodeString right = decomposed->normalize(UnicodeString::fromUTF8(b), status);
+    return U_SUCCESS(status) && left == right;
+}
+
 std::vector<std::string> components(const std::string& text, std::int64_t withMaxLength) {
     std::vector<std::string> pieces;
     if (withMaxLength <= 0) return pieces;

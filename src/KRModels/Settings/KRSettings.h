@@ -24,6 +24,7 @@ public:
         Setting<bool> isVallorin{userDefaults, "vpn_isVallorinOn"};
         Setting<KRVPNProtocol> chosenProtocol{userDefaults, "vpn_protocol", defaultVPNProtocol};
         Setting<KRVPNTransportLayer> chosenTransportLayer{userDefaults, "vpn_transportLayer", KRVPNTransportLayer::udp};
+        Setting<bool> isAutomaticProtocolEnabled{userDefaults, "vpn_isAutomaticProtocolEnabled", true};
         Setting<std::int64_t> portValue{userDefaults, "vpn_portValue", 4500};
         Setting<bool> isPortObfuscated{userDefaults, "vpn_isPortObfuscated"};
 

@@ -1,25 +1,11 @@
 #include "KRModels/Settings/StoredForm.h"
 
+#include "KRModels/AppFoundation/StringHelpers.h"
 #include "KRModels/Settings/CoreLogger.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace kestovane {
-
-namespace {
-
-/// A complete number at the start of `text`, with an optional sign.
-template <class T>
-std::optional<T> parse(std::string_view text) {
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    T value{};
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return value;
-}
-
-} // namespace
 
 std::optional<bool> StoredForm<bool>::load(const platform::Property& stored) {
     if (auto number = stored.number<double>()) return *number != 0;
@@ -35,14 +21,14 @@ std::optional<bool> StoredForm<bool>::load(const platform::Property& stored) {
 }
 
 std::optional<std::int64_t> StoredForm<std::int64_t>::load(const platform::Property& stored) {
-    if (const auto* text = stored.as<std::string>()) return parse<std::int64_t>(*text);
+    if (const auto* text = stored.as<std::string>()) return parsedNumber<std::int64_t>(*text);
     if (const auto* real = stored.as<double>(); real && std::abs(*real) < 0x1p63)
         return static_cast<std::int64_t>(*real);
     return stored.number<std::int64_t>();
 }
 
 std::optional<double> StoredForm<double>::load(const platform::Property& stored) {
-    if (const auto* text = stored.as<std::string>()) return parse<double>(*text);
+    if (const auto* text = stored.as<std::string>()) return parsedNumber<double>(*text);
     return stored.number<double>();
 }
 

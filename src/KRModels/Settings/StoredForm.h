@@ -68,6 +68,7 @@ template <>
 struct StoredForm<std::vector<platform::Uuid>> : DefaultsUUIDArrayBridge {};
 
 template <coding::ListedEnum E>
+    requires(!coding::ObjectEnum<E>)
 struct StoredForm<E> {
     static std::optional<platform::Property> save(E value) { return coding::rawValue(value); }
     static std::optional<E> load(const platform::Property& stored) {
@@ -83,6 +84,7 @@ struct StoredForm<E> {
 
 /// A list of enumeration cases is a list of their raw values.
 template <coding::ListedEnum E>
+    requires(!coding::ObjectEnum<E>)
 struct StoredForm<std::vector<E>> {
     static std::optional<platform::Property> save(const std::vector<E>& values) {
         platform::PropertyList list;

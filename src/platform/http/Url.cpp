@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <vector>
 
 namespace platform::http {
 
@@ -74,6 +73,32 @@ Result<std::string> unescape(std::string_view text, bool inQuery) {
         }
     }
     return plain;
+}
+
+Result<std::vector<QueryItem>> queryItems(std::string_view query) {
+    std::vector<QueryItem> items;
+    items.reserve(static_cast<std::size_t>(std::ranges::count(query, '&')) + 1);
+    for (std::string_view rest = query; !rest.empty();) {
+        std::string_view name = rest;
+        rest = cutTail(name, '&');
+        const bool hasValue = name.contains('=');
+        const std::string_view value = cutTail(name, '=');
+        auto plainName = unescape(name), plainValue = unescape(value);
+        if (!plainName) return fail(plainName.error());
+        if (!plainValue) return fail(plainValue.error());
+        items.push_back({std::move(*plainName), hasValue ? std::optional(std::move(*plainValue)) : std::nullopt});
+    }
+    return items;
+}
+
+std::string queryText(const std::vector<QueryItem>& items) {
+    std::string text;
+    for (const auto& [name, value] : items) {
+        if (&name != &items.front().name) text += '&';
+        text += escape(name, isUnreserved);
+        if (value) text += "=" + escape(*value, isUnreserved);
+    }
+    return text;
 }
 
 std::string escapePathSegment(std::string_view segment) {

@@ -4,8 +4,10 @@
 #include "platform/Error.h"
 
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace platform::http {
 
@@ -35,6 +37,17 @@ struct Url {
 
     friend bool operator==(const Url&, const Url&) = default;
 };
+
+/// One entry of a query. "a" has no value, "a=" an empty one.
+struct QueryItem {
+    std::string name;
+    std::optional<std::string> value = {};
+    friend bool operator==(const QueryItem&, const QueryItem&) = default;
+};
+/// The entries in their order, decoded; a "+" is one. Nothing when the percent-encoding is malformed.
+Result<std::vector<QueryItem>> queryItems(std::string_view query);
+/// Gives back the same entries when it is read.
+std::string queryText(const std::vector<QueryItem>&);
 
 /// Percent-encodes one path segment: everything but the characters that a segment may hold as they are.
 std::string escapePathSegment(std::string_view segment);

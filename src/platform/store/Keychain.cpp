@@ -1,12 +1,9 @@
 #include "platform/store/Keychain.h"
 
 #include "platform/Bundle.h"
-#include "platform/Descriptor.h"
 #include "platform/Random.h"
+#include "platform/store/InstallationSecret.h"
 #include "platform/store/Sealer.h"
-
-#include <fcntl.h>
-#include <unistd.h>
 
 namespace platform::store {
 
@@ -20,34 +17,6 @@ const char* const schema = "CREATE TABLE IF NOT EXISTS items ("
                            "synchronizable INTEGER NOT NULL, label TEXT NOT NULL, accessible TEXT NOT NULL, "
                            "access BLOB NOT NULL, value BLOB NOT NULL, "
                            "UNIQUE (service, account, access_group, synchronizable))";
-
-Result<Bytes> readKey(const std::filesystem::path& file) {
-    Descriptor descriptor(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!descriptor) return fail(lastPosixError("open " + file.string()));
-    Bytes key(keySize);
-    if (::read(descriptor.get(), key.data(), keySize) != static_cast<ssize_t>(keySize))
-        return fail(file.string() + " holds no key");
-    return key;
-}
-
-/// The key in `file`; a new one when there is none. Of several processes that make one at once, one wins.
-Result<Bytes> obtainKey(const std::filesystem::path& file) {
-    if (::access(file.c_str(), F_OK) == 0) return readKey(file);
-    Bytes key(keySize);
-    if (auto filled = fillRandom(key); !filled) return fail(filled.error());
-    std::string temporary = file.string() + ".XXXXXX";
-    Descriptor descriptor(::mkostemp(temporary.data(), O_CLOEXEC)); // mode 0600
-    if (!descriptor) return fail(lastPosixError("create " + temporary));
-    bool stored = ::write(descriptor.get(), key.data(), keySize) == static_cast<ssize_t>(keySize) &&
-                  ::fsync(descriptor.get()) == 0;
-    if (stored) stored = ::link(temporary.c_str(), file.c_str()) == 0 || errno == EEXIST;
-    Error error = lastPosixError("write " + file.string());
-    ::unlink(temporary.c_str());
-    if (!stored) return fail(error);
-    if (Descriptor folder(::open(file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); folder)
-        ::fsync(folder.get());
-    return readKey(file);
-}
 
 /// " WHERE …" for a query, its values appended to `values`.
 std::string condition(const KeychainQuery& query, std::vector<Value>& values) {
@@ -92,10 +61,10 @@ Error keychainError(std::int64_t status) { return Error(keychainDomain, status, 
 
 std::shared_ptr<Keychain> Keychain::open(const std::filesystem::path& folder) {
     std::shared_ptr<Keychain> keychain(new Keychain);
+    auto key = installationSecret(folder, "keychain.key", keySize);
+    if (!key) return keychain->database_ = fail(failure(key.error())), keychain;
     auto database = Database::open(folder / "keychain.db", schema);
     if (!database) return keychain->database_ = fail(failure(database.error())), keychain;
-    auto key = obtainKey(folder / "keychain.key");
-    if (!key) return keychain->database_ = fail(failure(key.error())), keychain;
     keychain->database_ = std::move(*database);
     keychain->key_ = std::move(*key);
     return keychain;

@@ -2,6 +2,7 @@
 // Secrets of the product's programs: generic-password items. Their values are sealed at rest under a key that is
 // made at the first use and that only the service's user can read.
 
+#include "platform/SecretBytes.h"
 #include "platform/store/Database.h"
 
 namespace platform::store {
@@ -73,7 +74,7 @@ private:
     Result<Bytes> unseal(const Bytes& sealed, const Bytes& reference) const;
 
     Result<std::shared_ptr<Database>> database_ = fail(keychainError(keychainFailure));
-    Bytes key_;
+    SecretBytes key_;
 };
 
 } // namespace platform::store

@@ -1,6 +1,7 @@
 #include "TemporaryFolder.h"
 #include "platform/Bundle.h"
 #include "platform/Channel.h"
+#include "platform/store/InstallationSecret.h"
 #include "platform/store/Keychain.h"
 #include "platform/store/OnDisk.h"
 #include "platform/store/Preferences.h"
@@ -150,6 +151,39 @@ TEST(KeychainTest, ALostKeyLosesTheOldSecretsOnly) {
 
     auto unusable = Keychain::open("/proc/nowhere");
     EXPECT_EQ(unusable->save("service", "", "alice", {1}).error().code(), keychainFailure);
+}
+
+TEST(InstallationSecretTest, ProcessesThatAskAtOnceGetTheSame) {
+    TemporaryFolder folder;
+    const auto secrets = folder.path() / "secrets";
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    const int count = 8;
+    for (int i = 0; i < count; ++i) {
+        if (::fork() != 0) continue;
+        auto secret = installationSecret(secrets, "key", 48);
+        ::_exit(secret && ::write(ends[1], secret->data(), secret->size()) == 48 ? 0 : 1);
+    }
+    for (int i = 0, status = 0; i < count; ++i) {
+        ::wait(&status);
+        EXPECT_EQ(status, 0);
+    }
+    auto secret = installationSecret(secrets, "key", 48);
+    ASSERT_TRUE(secret) << secret.error().text();
+    for (int i = 0; i < count; ++i) {
+        SecretBytes heard(48);
+        ASSERT_EQ(::read(ends[0], heard.data(), heard.size()), 48);
+        EXPECT_EQ(heard, *secret);
+    }
+    ::close(ends[0]);
+    ::close(ends[1]);
+
+    EXPECT_NE(installationSecret(secrets, "other", 48), *secret);
+    EXPECT_FALSE(installationSecret(secrets, "key", 32)); // is no secret of that size
+    using std::filesystem::perms;
+    EXPECT_EQ(std::filesystem::status(secrets).permissions(), perms::owner_all);
+    EXPECT_EQ(std::filesystem::status(secrets / "key").permissions(), perms::owner_read | perms::owner_write);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(secrets), {}), 2);
 }
 
 TEST(SharedNotificationsTest, ReachOtherProcessesUntilTheObserverEnds) {

@@ -1,0 +1,54 @@
+#include "platform/store/InstallationSecret.h"
+
+#include "platform/Bundle.h"
+#include "platform/Descriptor.h"
+#include "platform/Random.h"
+
+#include <cstdlib>
+#include <fcntl.h>
+
+namespace platform::store {
+
+namespace {
+
+Result<SecretBytes> read(const std::filesystem::path& file, std::size_t size) {
+    Descriptor descriptor(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!descriptor) return fail(lastPosixError("open " + file.string()));
+    SecretBytes secret(size + 1); // one more shows a file that is too long
+    if (::read(descriptor.get(), secret.data(), secret.size()) != static_cast<ssize_t>(size))
+        return fail(file.string() + " holds no secret of " + std::to_string(size) + " bytes");
+    secret.resize(size);
+    return secret;
+}
+
+} // namespace
+
+Result<SecretBytes> installationSecret(const std::string& name, std::size_t size) {
+    return installationSecret(folders::applicationSupport() / "secrets", name, size);
+}
+
+Result<SecretBytes> installationSecret(const std::filesystem::path& folder, const std::string& name, std::size_t size) {
+    const std::filesystem::path file = folder / name;
+    if (::access(file.c_str(), F_OK) == 0) return read(file, size);
+
+    std::error_code failure;
+    std::filesystem::create_directories(folder, failure);
+    if (!failure) std::filesystem::permissions(folder, std::filesystem::perms::owner_all, failure);
+    if (failure) return fail("prepare " + folder.string() + ": " + failure.message());
+
+    // The whole secret is on the disk before it gets its name; of several that are made at once, one gets it.
+    SecretBytes secret(size);
+    if (auto filled = fillRandom(secret); !filled) return fail(filled.error());
+    std::string temporary = file.string() + ".XXXXXX";
+    Descriptor descriptor(::mkostemp(temporary.data(), O_CLOEXEC)); // mode 0600
+    if (!descriptor) return fail(lastPosixError("create " + temporary));
+    bool stored = ::write(descriptor.get(), secret.data(), size) == static_cast<ssize_t>(size) &&
+                  ::fsync(descriptor.get()) == 0 && (::link(temporary.c_str(), file.c_str()) == 0 || errno == EEXIST);
+    const Error error = lastPosixError("write " + file.string());
+    ::unlink(temporary.c_str());
+    if (!stored) return fail(error);
+    if (Descriptor parent(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); parent) ::fsync(parent.get());
+    return read(file, size);
+}
+
+} // namespace platform::store
