@@ -9,5 +9,5 @@
 template <class T>
 void waitUntilReleased(const std::shared_ptr<T>& part) {
     while (part.use_count() > 1) std::this_thread::yield();
-    platform::joinOrLeave({});
+    platform::joinThoseLeft(std::chrono::seconds(10));
 }

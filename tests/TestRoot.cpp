@@ -1,8 +1,11 @@
 // Part of every test program: what it writes below the system's root, logs and preferences for instance, goes
-// to a folder of its own instead. Programs that it starts share that folder.
+// to a folder of its own instead. Programs that it starts share that folder. The deployment there names no address that
+// belongs to anybody.
 
 #include "TemporaryFolder.h"
 
+#include <filesystem>
+#include <fstream>
 #include <optional>
 
 namespace {
@@ -13,6 +16,11 @@ struct TestRoot {
         if (std::getenv("TELLUN_ROOT")) return;
         folder.emplace();
         ::setenv("TELLUN_ROOT", folder->path().c_str(), 1);
+        const std::filesystem::path settings = folder->path() / "etc/tellun";
+        std::filesystem::create_directories(settings);
+        std::ofstream(settings / "deployment.conf")
+            << "googlePingAddress = 192.0.2.8\ncloudflarePingAddress = 192.0.2.1\n"
+               "networkCheckTargets = 192.0.2.1:53\ndnsOverHttpsUrl = https://192.0.2.30/dns-query\n";
     }
 } root;
 

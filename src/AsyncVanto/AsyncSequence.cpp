@@ -1,6 +1,6 @@
 #include "AsyncVanto/AsyncSequence.h"
 
-namespace kestovane {
+namespace kestovane::Notification {
 
 AsyncStream<platform::Notification> stream(const std::string& name, platform::NotificationCenter& notificationCenter) {
     return AsyncStream<platform::Notification>([&](auto buffer) {
@@ -9,4 +9,4 @@ AsyncStream<platform::Notification> stream(const std::string& name, platform::No
     });
 }
 
-} // namespace kestovane
+} // namespace kestovane::Notification

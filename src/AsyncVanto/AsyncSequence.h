@@ -43,31 +43,30 @@ public:
 
     std::optional<T> next(const platform::Context& context) const { return buffer_->take(context); }
 
+    /// A stream of what `transform` makes of each element, as it arrives.
+    template <class Transform>
+    auto map(Transform transform, const platform::Context& parent = platform::Context()) const {
+        using Value = std::invoke_result_t<Transform&, T>;
+        auto start = [&](auto buffer) {
+            auto feed = [=, stream = *this](const platform::Context& context) mutable {
+                while (auto element = stream.next(context)) buffer->tryPut(transform(std::move(*element)));
+                buffer->close();
+            };
+            return std::make_shared<platform::Task<>>("map", parent, std::move(feed));
+        };
+        return AsyncStream<Value>(start, parent.clock());
+    }
+    /// Tells that elements arrive, not which.
+    AsyncStream<std::monostate> mapToVoidStream(const platform::Context& parent = platform::Context()) const {
+        return map([](const T&) { return std::monostate(); }, parent);
+    }
+
 private:
     Buffer buffer_;
     std::shared_ptr<void> producer_;
 };
 
-/// A stream of what `transform` makes of each element, as it arrives.
-template <class T, class Transform>
-auto map(AsyncStream<T> stream, Transform transform, const platform::Context& parent = platform::Context()) {
-    using Value = std::invoke_result_t<Transform&, T>;
-    auto start = [&](auto buffer) {
-        auto feed = [=](const platform::Context& context) mutable {
-            while (auto element = stream.next(context)) buffer->tryPut(transform(std::move(*element)));
-            buffer->close();
-        };
-        return std::make_shared<platform::Task<>>("map", parent, std::move(feed));
-    };
-    return AsyncStream<Value>(start, parent.clock());
-}
-
-/// Tells that elements arrive, not which.
-template <class T>
-AsyncStream<std::monostate> mapToVoidStream(AsyncStream<T> stream,
-                                            const platform::Context& parent = platform::Context()) {
-    return map(std::move(stream), [](const T&) { return std::monostate(); }, parent);
-}
+namespace Notification {
 
 /// The notifications of one name, from now on. The stream never ends by itself.
 AsyncStream<platform::Notification> stream(const std::string& name,
@@ -85,6 +84,10 @@ stream(const std::string& name, Object object,
     });
 }
 
+} // namespace Notification
+
+namespace AsyncSequences {
+
 /// Reads the sequence on a thread of its own and hands each element to `handler`, one at a time and without
 /// waiting for it. The task ends with the sequence, and fails with it; cancelled, it takes no further element.
 /// Either way, what had arrived is handled first.
@@ -101,5 +104,7 @@ platform::Task<> task(Sequence sequence, Handler handler, const platform::Contex
         }
     });
 }
+
+} // namespace AsyncSequences
 
 } // namespace kestovane

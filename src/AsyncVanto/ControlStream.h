@@ -21,6 +21,8 @@ public:
     virtual void setTextObserver(platform::Closure observer) = 0;
 };
 
+namespace Controls {
+
 /// The action is in place once the main queue has come to it, and removed there after the stream was released.
 /// The stream does not keep the control.
 template <std::derived_from<ActionControl> Control>
@@ -50,5 +52,7 @@ AsyncStream<std::shared_ptr<Control>> stream(const std::shared_ptr<Control>& tex
         });
     });
 }
+
+} // namespace Controls
 
 } // namespace kestovane

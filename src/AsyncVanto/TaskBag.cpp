@@ -35,7 +35,7 @@ void TaskBag::remove(const std::weak_ptr<State>& bag, std::size_t number) {
     }
 }
 
-platform::Result<> sleep(const platform::Context& context, double seconds) {
+platform::Result<> Tasks::sleep(const platform::Context& context, double seconds) {
     context.sleep(platform::fromSeconds(seconds));
     if (auto ended = context.error()) return platform::fail(*ended);
     return {};

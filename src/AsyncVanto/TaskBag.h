@@ -52,10 +52,6 @@ template <class T>
 void disposed(platform::Task<T> task, TaskBag& by) {
     by.store(std::move(task));
 }
-template <class T>
-void store(platform::Task<T> task, TaskBag& in) {
-    in.store(std::move(task));
-}
 
 /// A task that somebody completes by hand: settling `continuation`, once, completes `task`.
 ///
@@ -83,7 +79,9 @@ MadeTask<T> makeDetachedThrowingTask(platform::Clock& clock = platform::Clock::s
     return makeTask<T>(clock);
 }
 
+namespace Tasks {
 /// Fails with the context's error when that ends first.
 platform::Result<> sleep(const platform::Context&, double seconds);
+} // namespace Tasks
 
 } // namespace kestovane

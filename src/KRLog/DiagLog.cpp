@@ -5,6 +5,7 @@
 #include "KRLog/DiagLogFiles.h"
 #include "KRLog/LogWriter.h"
 #include "KRLog/SharedInstance.h"
+#include "platform/store/Preferences.h"
 
 #include <iostream>
 
@@ -78,9 +79,11 @@ constexpr const char* directTunnelBase = "/Library/Kestovane/logs/";
 
 Base baseLogsPath() {
     if (isAntivirus()) {
-        std::string suite = BundleUtils::teamIdentifierPrefix() + "com.kestovane.vpn.direct";
-        auto folder =
-            DiagLog::readPreference ? DiagLog::readPreference(suite, "avSysEx_updateFolderPath") : std::nullopt;
+        // Beside the folder of its updates.
+        auto suite =
+            platform::store::Preferences::suite(BundleUtils::teamIdentifierPrefix() + "com.kestovane.vpn.direct");
+        auto stored = suite ? suite->get("avSysEx_updateFolderPath") : std::nullopt;
+        const auto* folder = stored ? stored->as<std::string>() : nullptr;
         if (!folder) return std::nullopt;
         return fs::path(*folder).parent_path().native();
     }

@@ -56,11 +56,6 @@ public:
     /// The folder that the programs of the application group share; nothing when the system gives none.
     static std::optional<Path> sharedContainerDirectory();
 
-    /// Reads a text from a suite of preferences. The antivirus process, whose logs lie beside a folder named
-    /// there, sets it before it logs; without it, that process opens no log.
-    static inline std::function<std::optional<std::string>(const std::string& suite, const std::string& key)>
-        readPreference;
-
     // Set these before logging starts.
     std::function<bool()> isFileWritingAllowedClosure;
     std::shared_ptr<KRLogFilterProtocol> logFilter; // kept for the host application; not asked here

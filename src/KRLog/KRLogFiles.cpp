@@ -25,7 +25,7 @@ fs::path appDirectory(const fs::path& parent) {
     return parent.native().find(identifier) == std::string::npos ? parent / identifier : parent;
 }
 
-fs::path frameworkLogsDirectory(const std::string& appGroup, const Bundle& bundle) {
+fs::path logsDirectory(const std::string& appGroup, const Bundle& bundle) {
     auto container = platform::folders::groupContainer(appGroup);
     fs::path caches = container ? *container / "Library" / "Caches" : appDirectory(platform::folders::caches());
     fs::path logs = caches / "Diagnostics";
@@ -33,7 +33,7 @@ fs::path frameworkLogsDirectory(const std::string& appGroup, const Bundle& bundl
 }
 
 LogFilePolicy frameworkLogFiles(const std::string& appGroup, const Bundle& bundle) {
-    return {.directory = frameworkLogsDirectory(appGroup, bundle),
+    return {.directory = logsDirectory(appGroup, bundle),
             .prefix = bundleDisplayName(bundle) + "-",
             .dateFormat = "yyyy-MM-dd"};
 }

@@ -11,7 +11,7 @@ std::string bundleDisplayName(const platform::Bundle&);
 
 /// The folder of a bundle's framework logs in the app group's shared folder, or in the user's caches when the
 /// system gives no such folder.
-std::filesystem::path frameworkLogsDirectory(const std::string& appGroup, const platform::Bundle&);
+std::filesystem::path logsDirectory(const std::string& appGroup, const platform::Bundle&);
 
 /// `parent`, and in it a folder named by the running program unless `parent` is its own already.
 std::filesystem::path appDirectory(const std::filesystem::path& parent);

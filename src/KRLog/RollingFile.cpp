@@ -2,6 +2,7 @@
 
 #include "KRLog/LogDate.h"
 #include "KRLog/LogWriter.h"
+#include "platform/Bundle.h"
 #include "platform/Descriptor.h"
 
 #include <algorithm>
@@ -77,8 +78,7 @@ bool RollingFile::State::reopenNewest() {
 }
 
 bool RollingFile::State::openNew() {
-    std::error_code ignored;
-    fs::create_directories(policy.directory, ignored);
+    (void)platform::folders::make(policy.directory); // the open tells
     begun = clock.date();
     std::string name = policy.prefix + logDate(begun, policy.dateFormat) + policy.postfix;
     path = policy.directory / name;

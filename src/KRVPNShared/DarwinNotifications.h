@@ -8,20 +8,29 @@
 
 namespace kestovane {
 
-/// A subscription; it lasts until `unsubscribe`, or until its last copy is gone.
+/// A subscription. Only `unsubscribe` ends it, not the end of the token.
 class CFNotificationToken {
 public:
     CFNotificationToken(std::string name, std::shared_ptr<void> observation)
-        : name_(std::move(name)), observation_(std::make_shared<std::shared_ptr<void>>(std::move(observation))) {}
+        : name_(std::move(name)), subscription_(std::make_shared<Subscription>(std::move(observation))) {
+        subscription_->self = subscription_;
+    }
     const std::string& name() const { return name_; }
-    void unsubscribe() const { observation_->reset(); }
+    void unsubscribe() const {
+        subscription_->observation.reset();
+        subscription_->self.reset();
+    }
     friend bool operator==(const CFNotificationToken& a, const CFNotificationToken& b) {
-        return a.observation_ == b.observation_;
+        return a.subscription_ == b.subscription_;
     }
 
 private:
+    struct Subscription {
+        std::shared_ptr<void> observation;
+        std::shared_ptr<Subscription> self; // keeps it without its tokens
+    };
     std::string name_;
-    std::shared_ptr<std::shared_ptr<void>> observation_;
+    std::shared_ptr<Subscription> subscription_;
 };
 
 struct DarwinNotification {

@@ -49,7 +49,7 @@ struct ReachabilityManager::Listener {
              {nullptr, "Network status is unknown", &ReachabilityManagerDelegate::didGetUnknownStatus}},
         };
         const Announcement& announcement = announcements.at(status);
-        if (announcement.notification) post(announcement.notification);
+        if (announcement.notification) Notification::post(announcement.notification);
         DiagLog::shared()->logInfo(std::string("[ReachabilityManager] ") + announcement.text, {},
                                    {"ReachabilityManager", "statusWasChanged(status:)"});
         if (auto existing = delegate.value().lock()) (*existing.*announcement.call)();

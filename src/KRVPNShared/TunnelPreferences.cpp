@@ -32,12 +32,11 @@ UserDefaults tunnelStore() {
     return kDIRECT ? directStore() : platform::store::Preferences::suite(BundleUtils::tunnelGroup());
 }
 
-/// Only the API's tokens report what becomes of them.
-void logTokens(const std::string& message) {
+} // namespace
+
+void TunnelPreferences::logTokens(const std::string& message) {
     DiagLog::shared()->logInfo("apiTokens " + message, {}, {"TunnelPreferences", "apiTokens"});
 }
-
-} // namespace
 
 template <class T>
 std::optional<Property> PlainForm<T>::save(const T& value) {
@@ -104,7 +103,7 @@ template <class T>
 T TunnelPreferences::Coded<T>::read(const std::optional<Property>& stored) const {
     const auto* data = stored ? stored->as<platform::Bytes>() : nullptr;
     if (!data) {
-        if (corrupt_ == Corrupt::keep) logTokens("nil in UD");
+        log_("nil in UD");
         return {};
     }
     using Value = std::remove_cvref_t<decltype(*T())>;
@@ -115,8 +114,9 @@ T TunnelPreferences::Coded<T>::read(const std::optional<Property>& stored) const
         else
             return std::move(*value);
     }
+    log_("decoded nil from json");
     switch (corrupt_) {
-    case Corrupt::keep: logTokens("decoded nil from json"); break;
+    case Corrupt::keep: break;
     case Corrupt::remove: owner_.tunnelUserDefaults->remove(key_); break;
     case Corrupt::clearSession: owner_.clear(); break;
     }
@@ -130,7 +130,7 @@ T TunnelPreferences::Coded<T>::get() const {
 
 template <class T>
 void TunnelPreferences::Coded<T>::set(const T& value) const {
-    if (!value && corrupt_ == Corrupt::keep) logTokens("setting to nil");
+    if (!value) log_("setting to nil");
     if (!owner_.tunnelUserDefaults) return;
     std::optional<Property> stored;
     if (value) {

@@ -28,8 +28,11 @@ class TunnelPreferences {
     template <class T>
     class Coded {
     public:
-        Coded(const TunnelPreferences& owner, std::string key, Corrupt corrupt)
-            : owner_(owner), key_(std::move(key)), corrupt_(corrupt) {}
+        /// `log` hears when there is no value.
+        Coded(
+            const TunnelPreferences& owner, std::string key, Corrupt corrupt,
+            void (*log)(const std::string&) = [](const std::string&) {})
+            : owner_(owner), key_(std::move(key)), corrupt_(corrupt), log_(log) {}
         /// An empty optional or null pointer when there is none.
         T get() const;
         void set(const T& value) const;
@@ -45,7 +48,10 @@ class TunnelPreferences {
         const TunnelPreferences& owner_;
         const std::string key_;
         const Corrupt corrupt_;
+        void (*const log_)(const std::string&);
     };
+
+    static void logTokens(const std::string& message);
 
     // First, as the values below begin with it. Absent when the group's store can't be opened.
     const UserDefaults tunnelUserDefaults;
@@ -91,7 +97,7 @@ public:
     Plain<std::int64_t> wcbBlockedWebsitesCount{tunnelUserDefaults, "wcbBlockedWebsitesCount"};
 
     // Used by the application alone.
-    Coded<Optional<KVTokens>> apiTokens{*this, "apiTokens", Corrupt::keep};
+    Coded<Optional<KVTokens>> apiTokens{*this, "apiTokens", Corrupt::keep, &logTokens};
     Plain<Optional<std::string>> clientKeyID{tunnelUserDefaults, "clientKeyID"};
     Plain<Optional<platform::Date>> lastWGClientKeyValidationDate{tunnelUserDefaults, "lastWGClientKeyValidationDate"};
     Plain<Optional<platform::Date>> lastTunnelWGKeyValidationAttemptDate{tunnelUserDefaults,

@@ -14,7 +14,7 @@ TunnelIpRotatorEventsCounterListener::TunnelIpRotatorEventsCounterListener(
               if (const auto* status = std::any_cast<IPRotatorStatus>(&notification.object)) onIpRotatorStatus(*status);
           })) {
     if (!sdnManager->isSDNSupported() || !sdnManager->isRotatorFeatureEnabled())
-        post(Notification::DARE::ipRotatorStatus, IPRotatorStatus());
+        Notification::post(Notification::DARE::ipRotatorStatus, IPRotatorStatus());
 }
 
 void TunnelIpRotatorEventsCounterListener::onIpRotatorStatus(const IPRotatorStatus& status) {

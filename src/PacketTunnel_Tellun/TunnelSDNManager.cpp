@@ -21,7 +21,9 @@ void log(const std::string& message, CallSite site = std::source_location::curre
 }
 std::string textOf(const std::optional<DARESdnUnit>& unit) { return unit ? unit->rawValue() : "nil"; }
 
-void postRotatorStatus(const IPRotatorStatus& status) { post(Notification::DARE::ipRotatorStatus, status); }
+void postRotatorStatus(const IPRotatorStatus& status) {
+    Notification::post(Notification::DARE::ipRotatorStatus, status);
+}
 
 } // namespace
 

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cxxabi.h>
 #include <mutex>
+#include <utility>
 
 namespace kestovane {
 
@@ -32,9 +33,17 @@ std::any Container::find(const Key& key, const std::any& argument) {
     Registration registration = found->second;
     Entry& entry = *registration.entry;
     if (entry.instance.has_value()) return registration.as(entry.instance);
+    if (entry.observed)
+        if (std::any instance = entry.observed(); instance.has_value()) return registration.as(instance);
+
+    ++depth_;
     std::any instance = entry.make(*this, argument);
-    if (entry.lifetime == Lifetime::container) entry.instance = instance;
+    if (entry.lifetime == Lifetime::container || entry.lifetime == Lifetime::graph) entry.instance = instance;
+    if (entry.lifetime == Lifetime::graph) graph_.push_back(registration.entry);
+    if (entry.lifetime == Lifetime::weak) entry.observed = entry.observe(instance);
     if (entry.made) entry.made(*this, instance);
+    if (--depth_ == 0)
+        for (const auto& shared : std::exchange(graph_, {})) shared->instance.reset();
     return registration.as(instance);
 }
 
@@ -49,12 +58,15 @@ void DI::initialize(const std::vector<std::shared_ptr<Assembly>>& assemblies) {
     std::lock_guard guard(state().mutex);
     auto container = std::make_unique<Container>();
     for (const auto& assembly : assemblies) assembly->assemble(*container);
+    for (const auto& assembly : assemblies) assembly->loaded(*container);
     state().container = std::move(container);
 }
 
 void DI::applyAssembly(Assembly& assembly) {
     std::lock_guard guard(state().mutex);
-    if (state().container) assembly.assemble(*state().container);
+    if (!state().container) return;
+    assembly.assemble(*state().container);
+    assembly.loaded(*state().container);
 }
 
 std::shared_ptr<void> DI::take() {

@@ -2,13 +2,13 @@
 // The process's services: registered once by an assembly, made on first use, found by their type.
 //
 //     void TellunAssembly::assemble(Container& container) {
-//         container.add<Clock, SystemClock>(Lifetime::container, [](Resolver&) { return
-//         std::make_shared<SystemClock>(); });
+//         container.add<SystemClock, Clock>(Lifetime::container,
+//                                           [](Container&) { return std::make_shared<SystemClock>(); });
 //     }
 //     DI::initialize({assembly});
 //     auto clock = DI::resolve<Clock>();
 //
-// Thread-safe. Factories run under the locator's recursive lock and resolve what they need through the resolver
+// Thread-safe. Factories run under the locator's recursive lock and resolve what they need through the container
 // that they are given. A service that can't be resolved ends the process: the assembly is wrong.
 
 #include <any>
@@ -24,6 +24,8 @@ namespace kestovane {
 enum class Lifetime {
     container, // one instance for as long as the container lives
     transient, // a new one each time
+    graph,     // one instance for all that is made in one call from outside
+    weak,      // one instance for as long as somebody uses it
 };
 
 class Container {
@@ -36,6 +38,7 @@ public:
              const std::string& name = {}) {
         auto entry = std::make_shared<Entry>();
         entry->lifetime = lifetime;
+        entry->observe = [](const std::any& instance) { return observer<Service>(instance); };
         entry->make = [factory = std::move(factory)](Container& container, const std::any&) -> std::any {
             return std::shared_ptr<Service>(factory(container));
         };
@@ -52,11 +55,12 @@ public:
          ...);
     }
 
-    /// A service whose factory takes one argument. With the lifetime `container` the first argument counts.
+    /// A service whose factory takes one argument. While an instance is shared, its first argument counts.
     template <class Service, class Argument, class Factory>
     void addWithArgument(Lifetime lifetime, Factory factory) {
         auto entry = std::make_shared<Entry>();
         entry->lifetime = lifetime;
+        entry->observe = [](const std::any& instance) { return observer<Service>(instance); };
         entry->make = [factory = std::move(factory)](Container& container, const std::any& argument) -> std::any {
             return std::shared_ptr<Service>(factory(container, std::any_cast<const Argument&>(argument)));
         };
@@ -81,11 +85,23 @@ public:
     [[noreturn]] static void stop(const std::type_info& type);
 
 private:
+    /// Gives the instance back while it lives.
+    using Observer = std::function<std::any()>;
+    template <class Service>
+    static Observer observer(const std::any& instance) {
+        return [weak = std::weak_ptr(std::any_cast<const std::shared_ptr<Service>&>(instance))]() -> std::any {
+            auto service = weak.lock();
+            return service ? std::any(std::move(service)) : std::any();
+        };
+    }
+
     struct Entry {
         Lifetime lifetime;
         std::function<std::any(Container&, const std::any& argument)> make;
         std::function<void(Container&, const std::any& instance)> made;
-        std::any instance;
+        std::function<Observer(const std::any& instance)> observe;
+        std::any instance;  // of the lifetime `container`, and of `graph` until its call ends
+        Observer observed;  // of the lifetime `weak`
     };
     struct Registration {
         std::shared_ptr<Entry> entry;
@@ -95,12 +111,16 @@ private:
     std::any find(const Key& key, const std::any& argument);
 
     std::map<Key, Registration> entries_;
+    int depth_ = 0;                             // of the resolutions under way
+    std::vector<std::shared_ptr<Entry>> graph_; // whose instances end with the outermost one
 };
 
 class Assembly {
 public:
     virtual ~Assembly() = default;
     virtual void assemble(Container& container) = 0;
+    /// Called once all assemblies that came together are in the container.
+    virtual void loaded(Container&) {}
 };
 
 /// The process-wide container.

@@ -78,7 +78,9 @@ std::optional<std::size_t> icmpHeaderOffset(ByteView packet) {
 
 Result<bool> validateResponse(ByteView packet, const platform::Uuid& fingerprint, std::uint16_t identifier,
                               const std::set<std::uint16_t>& erroredIndices, std::uint16_t sequenceIndex) {
-    if (packet.size() < smallestIPHeader + headerSize) return unexpectedValue(PingError::invalidLength, packet.size());
+    // All pingers of the machine may see all replies: what is too short to hold a fingerprint isn't ours.
+    if (packet.size() < smallestIPHeader + headerSize || packet.size() < (packet[0] & 15) * 4 + headerSize)
+        return false;
     auto offset = icmpHeaderOffset(packet);
     if (!offset) return fail(PingError::invalidHeaderOffset);
     const ByteView message = packet.subspan(*offset);

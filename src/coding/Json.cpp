@@ -2,6 +2,7 @@
 
 #include "coding/Text.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace coding {
@@ -73,8 +74,16 @@ Result<Json> parse(std::string_view text, Rest rest) {
     }
     try {
         return Json::parse(text);
-    } catch (const Json::exception& error) {
-        return fail(decodingError(Kind::dataCorrupted, {}, std::string("not valid JSON: ") + error.what()));
+    } catch (const Json::parse_error& error) {
+        // The library's own text quotes what it read last, which may be a password.
+        const std::string_view read = text.substr(0, error.byte ? error.byte - 1 : 0);
+        const auto line = 1 + std::count(read.begin(), read.end(), '\n');
+        const auto column = read.size() - (read.rfind('\n') + 1) + 1;
+        return fail(
+            decodingError(Kind::dataCorrupted, {},
+                          "not valid JSON at line " + std::to_string(line) + ", column " + std::to_string(column)));
+    } catch (const Json::exception&) {
+        return fail(decodingError(Kind::dataCorrupted, {}, "not valid JSON"));
     }
 }
 
@@ -138,13 +147,11 @@ Result<Whole> wholeNumber(const Json& json, const Path& path) {
     if (!json.is_number()) return fail(wrongKind(path, "a number", json));
     double value = json.get<double>();
     if (std::trunc(value) != value || std::abs(value) >= 0x1p63)
-        return fail(decodingError(Kind::dataCorrupted, path, textOf(json) + " is not a whole number that fits"));
+        return fail(decodingError(Kind::dataCorrupted, path, "not a whole number that fits"));
     return Whole{value < 0, static_cast<std::uint64_t>(std::abs(value))};
 }
 
-Error outOfRange(const Json& json, const Path& path) {
-    return decodingError(Kind::dataCorrupted, path, textOf(json) + " does not fit");
-}
+Error outOfRange(const Path& path) { return decodingError(Kind::dataCorrupted, path, "does not fit"); }
 
 } // namespace
 
@@ -152,17 +159,17 @@ Result<std::int64_t> decodeSigned(const Json& json, const Path& path, std::int64
     Result<Whole> whole = wholeNumber(json, path);
     if (!whole) return fail(whole.error());
     if (whole->negative) {
-        if (whole->magnitude > 0 - static_cast<std::uint64_t>(lowest)) return fail(outOfRange(json, path));
+        if (whole->magnitude > 0 - static_cast<std::uint64_t>(lowest)) return fail(outOfRange(path));
         return static_cast<std::int64_t>(0 - whole->magnitude);
     }
-    if (whole->magnitude > static_cast<std::uint64_t>(highest)) return fail(outOfRange(json, path));
+    if (whole->magnitude > static_cast<std::uint64_t>(highest)) return fail(outOfRange(path));
     return static_cast<std::int64_t>(whole->magnitude);
 }
 
 Result<std::uint64_t> decodeUnsigned(const Json& json, const Path& path, std::uint64_t highest) {
     Result<Whole> whole = wholeNumber(json, path);
     if (!whole) return fail(whole.error());
-    if ((whole->negative && whole->magnitude) || whole->magnitude > highest) return fail(outOfRange(json, path));
+    if ((whole->negative && whole->magnitude) || whole->magnitude > highest) return fail(outOfRange(path));
     return whole->magnitude;
 }
 

@@ -3,7 +3,8 @@
 //
 // Reading is strict: a missing required key, null in its place, or a value of the wrong kind fails the whole
 // value, with a DecodingError inside the Error; unknown keys are ignored. A Boolean is no number, and an
-// integer must be whole and fit its type. Writing leaves out absent optional values.
+// integer must be whole and fit its type. Writing leaves out absent optional values. No error's text holds a
+// value that was read: it may be a password.
 //
 // A value without a JSON form is written as `notEncodable()`, and so is every record, list or map that holds one.
 //
@@ -156,8 +157,7 @@ struct Codec<E> {
         if (value) return *value;
         if constexpr (requires { codingFallback(E{}); }) return codingFallback(E{});
         if (!raw) return platform::fail(raw.error());
-        return platform::fail(
-            decodingError(DecodingError::Kind::dataCorrupted, path, "no case has the raw value " + textOf(json)));
+        return platform::fail(decodingError(DecodingError::Kind::dataCorrupted, path, "no case has this raw value"));
     }
 };
 

@@ -34,7 +34,7 @@ State& state() {
             all.wait(2s, all.awaited);
             all.context.cancel();
             // Libraries end with the process, too: nobody should be using them then.
-            if (all.wait(500ms, all.running)) joinOrLeave({});
+            if (all.wait(500ms, all.running)) joinThoseLeft(500ms);
         });
         return new State; // never destroyed: its threads may still run while the process ends
     }();

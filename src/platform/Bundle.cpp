@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <mutex>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace platform {
@@ -65,12 +66,23 @@ std::filesystem::path system(const std::string& absolutePath) {
     return root() / std::filesystem::path(absolutePath).relative_path();
 }
 
+Result<> make(const std::filesystem::path& folder) {
+    std::filesystem::path current;
+    for (const auto& part : folder) {
+        current /= part;
+        if (part.empty()) continue; // behind a slash at the end
+        if (::mkdir(current.c_str(), current == folder ? 0700 : 0755) == 0 || errno == EEXIST) continue;
+        // What exists already may also stand on a read-only file system, or be closed to us.
+        const int reason = errno;
+        if (std::error_code error; !std::filesystem::is_directory(current, error))
+            return fail("make " + folder.string(), posixError(reason));
+    }
+    return {};
+}
+
 std::optional<std::filesystem::path> groupContainer(const std::string& group) {
     auto folder = system("/var/lib/tellun/groups") / group;
-    std::error_code error;
-    bool created = std::filesystem::create_directories(folder, error);
-    if (error) return std::nullopt;
-    if (created) std::filesystem::permissions(folder, std::filesystem::perms::owner_all, error);
+    if (!make(folder)) return std::nullopt;
     return folder;
 }
 

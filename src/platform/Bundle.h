@@ -1,6 +1,8 @@
 #pragma once
 // Who this process is, and where it keeps its files.
 
+#include "platform/Error.h"
+
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -32,6 +34,10 @@ namespace folders {
 /// Moves the root; for tests. Must come before anything has opened a file.
 void setRoot(std::filesystem::path);
 std::filesystem::path root();
+
+/// Makes a missing folder, readable by its user only, and those above it, which others may look into. Whatever the
+/// process's umask is, nobody else can write there.
+Result<> make(const std::filesystem::path&);
 
 /// The folder shared by the programs of an app group; created, readable by its user only. Nothing when it
 /// can't be made.

@@ -51,25 +51,24 @@ std::string trimmed(std::string_view text) {
     return std::string(text.substr(first, text.find_last_not_of(" \t\r") - first + 1));
 }
 
-Deployment installed() {
-    std::filesystem::path file = folders::system("/etc/tellun/deployment.conf");
-    if (const char* named = std::getenv("TELLUN_DEPLOYMENT"); named && *named)
-        file = named;
-    else if (std::error_code error; !std::filesystem::exists(file, error))
-        return {};
-    Result<Deployment> loaded = Deployment::load(file);
-    if (loaded) return *loaded;
-    std::cerr << loaded.error().text() << "\n";
-    return {};
-}
-
 std::once_flag settled;
 Deployment* value = nullptr; // never destroyed: threads may still ask while the process ends
 
 } // namespace
 
+Result<Deployment> Deployment::installed() {
+    if (const char* named = std::getenv("TELLUN_DEPLOYMENT"); named && *named) return load(named);
+    const std::filesystem::path file = folders::system("/etc/tellun/deployment.conf");
+    std::error_code error;
+    return std::filesystem::exists(file, error) || error ? load(file) : Deployment();
+}
+
 const Deployment& Deployment::current() {
-    std::call_once(settled, [] { value = new Deployment(installed()); });
+    std::call_once(settled, [] {
+        auto read = installed();
+        if (!read) std::cerr << read.error().text() << "\n";
+        value = new Deployment(std::move(read).value_or(Deployment()));
+    });
     return *value;
 }
 

@@ -8,8 +8,8 @@
 
 namespace platform {
 
-/// To add a value, add a member here and a row to the table in Deployment.cpp. The defaults are reserved names
-/// and documentation addresses: they lead nowhere until the installation's file names real ones.
+/// To add a value, add a member here and a row to the table in Deployment.cpp. The maker's own hosts have reserved
+/// names and documentation addresses as defaults: they lead nowhere until the installation's file names real ones.
 struct Deployment {
     std::string apiHost = "api.tellun.example";
     std::string webFilterUrl = "https://filter.tellun.example";
@@ -23,7 +23,7 @@ struct Deployment {
     /// What the system asks for names while the tunnel is up: as it is, or with advertisements and malware blocked.
     std::vector<std::string> dnsServers = {"192.0.2.10", "192.0.2.11"};
     std::vector<std::string> valLorinDnsServers = {"192.0.2.20", "192.0.2.21", "192.0.2.22"};
-    std::string dnsOverHttpsUrl = "https://192.0.2.30/dns-query"; // anybody's, outside the tunnel
+    std::string dnsOverHttpsUrl = "https://1.1.1.1/dns-query"; // anybody's, outside the tunnel
 
     /// The service that reroutes the traffic, as it is reached through the tunnel.
     std::string dareServiceIp = "10.14.0.1";
@@ -35,11 +35,11 @@ struct Deployment {
     std::string wgPeer2ApiIP = "10.14.0.3";
 
     // Each answers pings; with the API's host, they tell whether the tunnel carries anything.
-    std::string googlePingAddress = "192.0.2.8";
-    std::string cloudflarePingAddress = "192.0.2.1";
+    std::string googlePingAddress = "8.8.8.8";
+    std::string cloudflarePingAddress = "1.1.1.1";
 
     /// Host and port of each; one TCP connection to any of them through the tunnel proves that it works.
-    std::vector<std::string> networkCheckTargets = {"192.0.2.1:53", "api.tellun.example:443", "www.tellun.example:443"};
+    std::vector<std::string> networkCheckTargets = {"1.1.1.1:53", "api.tellun.example:443", "www.tellun.example:443"};
 
     /// Where analytics events are counted: those of the direct flavour, and the others'.
     std::string analyticsIdentifierDirect;
@@ -50,11 +50,12 @@ struct Deployment {
     std::string clientToServerLabel = "tellun-c2s-data1";
     std::string serverToClientLabel = "tellun-s2c-data1";
 
-    /// The running installation's: the file that the environment's TELLUN_DEPLOYMENT names, else
-    /// /etc/tellun/deployment.conf, else the defaults. Read once; a file with a mistake is reported on standard
-    /// error and left out.
+    /// The file that the environment's TELLUN_DEPLOYMENT names, else /etc/tellun/deployment.conf, else the defaults.
+    static Result<Deployment> installed();
+    /// The running program's: the installed one, unless `setCurrent` came first. Read once; a file with a mistake is
+    /// reported on standard error and left out.
     static const Deployment& current();
-    /// For tests; must come before anything has read the value that it changes.
+    /// Must come before anything has read a value that it changes.
     static void setCurrent(Deployment);
 
     /// Lines of "name = value", the names as above; several values of a list stand on one line, between blanks.

@@ -19,6 +19,8 @@ struct WorkItem::State {
     Closure body;
     Duration period{}; // above 0: runs again
     bool cancelled = false;
+    Closure wake; // of a watch: the queue lets go of it at once
+    bool isReady = false; // of a repeating timer, under the queue's lock: its last fire still waits for its turn
 
     bool isCancelled() {
         std::lock_guard guard(mutex);
@@ -26,10 +28,14 @@ struct WorkItem::State {
     }
 
     void cancel() {
-        Closure released; // destroyed after the lock is gone: it may hold the last reference to anything
-        std::lock_guard guard(mutex);
-        cancelled = true;
-        released.swap(body);
+        Closure released, wakeQueue; // used after the lock is gone: a body may hold the last reference to anything
+        {
+            std::lock_guard guard(mutex);
+            cancelled = true;
+            released.swap(body);
+            wakeQueue.swap(wake);
+        }
+        if (wakeQueue) wakeQueue();
     }
 
     void run() {
@@ -128,6 +134,7 @@ void Queue::State::serve() {
         }
         Item item = std::move(ready.front());
         ready.pop_front();
+        item->isReady = false;
         lock.unlock();
         item->run();
     }
@@ -140,7 +147,10 @@ void Queue::State::takeDueTimers() {
     while (nextTimer() <= now) {
         Item item = std::move(timers.begin()->second);
         timers.erase(timers.begin());
-        if (item->period > Duration::zero()) timers.emplace(now + item->period, item);
+        if (item->period > Duration::zero()) {
+            timers.emplace(now + item->period, item);
+            if (std::exchange(item->isReady, true)) continue;
+        }
         ready.push_back(std::move(item));
     }
 }
@@ -232,6 +242,9 @@ Source Queue::every(Duration first, Duration period, Closure body) {
 
 Source Queue::watch(int descriptor, short events, std::function<void(short)> handler) {
     auto item = std::make_shared<WorkItem::State>();
+    item->wake = [weak = std::weak_ptr(state_)] {
+        if (auto state = weak.lock()) state->change([] {});
+    };
     auto watch = std::make_shared<State::Watch>(State::Watch{descriptor, events, std::move(handler), item});
     state_->add(item, [&] { state_->watches.push_back(std::move(watch)); });
     return Source(WorkItem(item));

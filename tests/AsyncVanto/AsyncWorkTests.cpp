@@ -87,7 +87,7 @@ TEST(AsyncSequenceTest, NotificationsBecomeElementsUntilTheConsumerStops) {
     NotificationCenter center;
     auto counted = std::make_shared<int>(0);
     {
-        auto numbers = map(stream("value", 7, center), [counted](const Notification& n) {
+        auto numbers = Notification::stream("value", 7, center).map([counted](const platform::Notification& n) {
             ++*counted;
             return std::any_cast<int>(n.object) * 2;
         });
@@ -105,7 +105,7 @@ TEST(AsyncSequenceTest, TaskHandlesEachElement) {
     AsyncStream<int> numbers([&](auto own) { return buffer = own; });
     std::string log;
     Promise<> second;
-    Task<> reader = task(numbers, [&](int n) {
+    Task<> reader = AsyncSequences::task(numbers, [&](int n) {
         log += std::to_string(n);
         if (n == 2) second.resolve();
     });
@@ -139,7 +139,7 @@ TEST(ControlStreamTest, YieldsTheControlForEachUse) {
         });
     };
     {
-        auto uses = stream(slider);
+        auto uses = Controls::stream(slider);
         EXPECT_TRUE(use());
         EXPECT_EQ(uses.next(Context()), slider);
     }

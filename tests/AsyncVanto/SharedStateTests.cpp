@@ -119,7 +119,7 @@ TEST(TaskBagTest, KeepsUnfinishedTasksAndCancelsThem) {
     {
         TaskBag bag;
         auto sleeper = [&](const Context& context) -> Result<> {
-            auto slept = sleep(context, 60);
+            auto slept = Tasks::sleep(context, 60);
             if (!slept) ++cancelled;
             return slept;
         };

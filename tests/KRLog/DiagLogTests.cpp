@@ -48,13 +48,10 @@ TEST_F(DiagLogTest, OpensTheKindsOfTheProgram) {
 
     play("com.kestovane.vpn.Antivirus");
     EXPECT_FALSE(log()->applicationFileLog);
-    DiagLog::readPreference = [&](const std::string& suite, const std::string& key) -> std::optional<std::string> {
-        return suite == "KSTVN7E4NE.com.kestovane.vpn.direct" && key == "avSysEx_updateFolderPath"
-                   ? std::optional(folder.path() / "av" / "updates")
-                   : std::nullopt;
-    };
+    const auto preferences = platform::store::Preferences::suite("KSTVN7E4NE.com.kestovane.vpn.direct");
+    ASSERT_TRUE(
+        preferences->set("avSysEx_updateFolderPath", platform::Property((folder.path() / "av/updates").native())));
     EXPECT_EQ(log()->applicationFileLog->directory(), folder.path() / "av");
-    DiagLog::readPreference = nullptr;
 }
 
 TEST_F(DiagLogTest, WritesLinesOfTheKnownForm) {

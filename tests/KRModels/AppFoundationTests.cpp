@@ -45,13 +45,13 @@ TEST(ConstantsTest, DomainSuffixesAreWhole) {
 TEST(NotificationNameTest, ReachesObserversUntilTheyAreRemoved) {
     std::string log;
     auto note = [&](const platform::Notification& n) { log += std::any_cast<std::string>(n.object); };
-    observe(Notification::DARE::ipRotatorStatus, &log, note);
-    observe(Notification::Network::networkGone, &log, note);
-    post("ipRotatorStatus", std::string("a"));
-    remove(Notification::DARE::ipRotatorStatus, &log);
-    post(Notification::DARE::ipRotatorStatus, std::string("b"));
-    post(Notification::Network::networkGone, std::string("c"));
-    remove(Notification::Network::networkGone, &log);
+    Notification::observe(Notification::DARE::ipRotatorStatus, &log, note);
+    Notification::observe(Notification::Network::networkGone, &log, note);
+    Notification::post("ipRotatorStatus", std::string("a"));
+    Notification::remove(Notification::DARE::ipRotatorStatus, &log);
+    Notification::post(Notification::DARE::ipRotatorStatus, std::string("b"));
+    Notification::post(Notification::Network::networkGone, std::string("c"));
+    Notification::remove(Notification::Network::networkGone, &log);
     EXPECT_EQ(log, "ac");
 }
 
@@ -109,7 +109,7 @@ TEST(PromiseHelpersTest, TimesOutAndMapsErrors) {
     EXPECT_EQ(passed.wait().error().text(), platform::ErrCanceled.text());
 
     platform::NotificationCenter center;
-    auto next = observe(center, "name");
+    auto next = Notification::observe(center, "name");
     center.post("name", 1);
     center.post("name", 2);
     EXPECT_EQ(std::any_cast<int>(next.wait()->object), 1);

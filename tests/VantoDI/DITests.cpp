@@ -22,6 +22,9 @@ struct Text {
     std::string value;
 };
 struct Missing {};
+struct Pair {
+    std::shared_ptr<Text> first, second;
+};
 
 struct TestAssembly : Assembly {
     void assemble(Container& container) override {
@@ -51,4 +54,22 @@ TEST(DITest, FindsServicesByEveryTypeTheyAreRegisteredFor) {
     EXPECT_EQ((DI::resolveWith<Text>(8)->value), "7");
     EXPECT_EQ(DI::resolveSafely<Missing>(), nullptr);
     EXPECT_DEATH(DI::resolve<Missing>(), "DI: cannot resolve .*Missing");
+}
+
+TEST(DITest, SharesAsLongAsItsLifetimeSays) {
+    for (auto [lifetime, isSharedInside, isSharedWhileUsed] : {std::tuple(Lifetime::transient, false, false),
+                                                               {Lifetime::graph, true, false},
+                                                               {Lifetime::weak, true, true}}) {
+        Container container;
+        container.add<Text>(lifetime, [](Container&) { return std::make_shared<Text>(); });
+        container.add<Pair>(Lifetime::transient, [](Container& container) {
+            return std::make_shared<Pair>(Pair{container.resolve<Text>(), container.resolve<Text>()});
+        });
+        auto pair = container.resolve<Pair>();
+        EXPECT_EQ(pair->first == pair->second, isSharedInside);
+        EXPECT_EQ(container.resolve<Text>() == pair->first, isSharedWhileUsed);
+        const std::weak_ptr released = pair->first;
+        pair.reset();
+        EXPECT_TRUE(released.expired());
+    }
 }

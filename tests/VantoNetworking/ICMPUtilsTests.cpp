@@ -54,8 +54,8 @@ TEST(ICMPUtils, KnowsItsAnswers) {
     } cases[] = {
         {"answer", [](auto&, auto&) {}, "answer"},
         {"IP options", [](auto& ip, auto&) { ip.resize(24), ip[0] = 0x46; }, "answer"},
-        {"cut by a header length that it lacks", [](auto& ip, auto&) { ip[0] = 0x46; }, "invalidHeaderOffset"},
-        {"short", [](auto&, auto& icmp) { icmp.pop_back(); }, "invalidLength(received: 43)"},
+        {"too short for its IP header", [](auto& ip, auto&) { ip[0] = 0x46; }, "ignored"},
+        {"short", [](auto&, auto& icmp) { icmp.pop_back(); }, "ignored"},
         {"TCP", [](auto& ip, auto&) { ip[9] = 6; }, "invalidHeaderOffset"},
         {"another pinger's, broken", [](auto&, auto& icmp) { icmp[8] = icmp[0] = 99; }, "ignored", false},
         {"odd length", [](auto&, auto& icmp) { icmp.push_back(0); }, "unexpectedPayloadLength"},

@@ -86,14 +86,14 @@ TEST(JsonTest, MalformedInputFailsAtItsPlace) {
         {R"("flag":true)", R"("flag":1)", "flag: expected a Boolean, found number"},
         {R"("flag":true)", R"("flag":null)", "flag: expected a Boolean, found null"},
         {R"("flag":true,)", "", "flag: missing"},
-        {"-128", "-129", "Small: -129 does not fit"},
-        {"-128", "1.5", "Small: 1.5 is not a whole number that fits"},
+        {"-128", "-129", "Small: does not fit"},
+        {"-128", "1.5", "Small: not a whole number that fits"},
         {"-128", "true", "Small: expected a number, found boolean"},
-        {"18446744073709551615", "-1", "large: -1 does not fit"},
+        {"18446744073709551615", "-1", "large: does not fit"},
         {"AP8=", "AP8", "bytes: not valid Base64"},
         {"000F", "00F", "uuid: not a UUID"},
-        {R"("S")", R"("X")", R"(color: no case has the raw value "X")"},
-        {R"("level":5)", R"("level":6)", "list[1].level: no case has the raw value 6"},
+        {R"("S")", R"("X")", "color: no case has this raw value"},
+        {R"("level":5)", R"("level":6)", "list[1].level: no case has this raw value"},
         {R"({"a":1})", "[]", "map: expected an object, found array"},
     };
     for (const auto& c : cases) {
@@ -104,6 +104,7 @@ TEST(JsonTest, MalformedInputFailsAtItsPlace) {
         EXPECT_EQ(record.error().text(), c.error);
         EXPECT_NE(record.error().as<DecodingError>(), nullptr);
     }
+    EXPECT_EQ(parse("{\n  \"password\": \"s3cret\"x}").error().text(), "not valid JSON at line 2, column 23");
     EXPECT_FALSE(parse("{"));
     EXPECT_FALSE(parse("{} {"));
     EXPECT_EQ(textOf(*parse(R"({"a":"}"} {)", Rest::ignored)), R"({"a":"}"})");

@@ -3,6 +3,7 @@
 #include "platform/Task.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -75,6 +76,30 @@ TEST(QueueTest, WatchesDescriptors) {
     ::close(pair[1]);
 }
 
+TEST(QueueTest, LetsGoOfACancelledWatchAtOnce) {
+    Queue queue("test");
+    int sockets[2];
+    ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
+    Promise<> released;
+    std::shared_ptr<void> held(nullptr, [released](void*) { released.resolve(); });
+    Source watch = queue.watch(sockets[0], POLLIN, [held = std::move(held)](short) {});
+    queue.sync([] {});
+    watch.cancel();
+    EXPECT_TRUE(released.wait(Context().withTimeout(10s))) << "nothing else wakes the queue";
+    ::close(sockets[0]);
+    ::close(sockets[1]);
+}
+
+TEST(QueueTest, ABusyQueueMissesATimersFires) {
+    Queue queue("test");
+    int fired = 0;
+    Promise<int> counted;
+    Source timer = queue.every(1ms, 1ms, [&] { ++fired; });
+    for (int i = 0; i < 5; ++i) queue.async([] { std::this_thread::sleep_for(5ms); });
+    queue.async([&] { queue.async([&] { counted.resolve(fired); }); });
+    EXPECT_LE(*counted.wait(), 2); // one may have come before the queue was busy
+}
+
 TEST(QueueTest, CanBeReleasedFromItsOwnClosure) {
     auto queue = std::make_shared<Queue>("test");
     Promise<> released;
@@ -133,6 +158,21 @@ TEST(TaskTest, GivesItsResultAndStopsWhenReleased) {
         keeper = Task<>("sleeper", [&](const Context& context) { stopped = !context.sleep(1h); });
     }
     EXPECT_TRUE(stopped);
+}
+
+TEST(TaskTest, ReleasingOneWaitsForNoOther) {
+    const Promise<> isReleased, mayEnd;
+    auto queue = std::make_shared<Queue>("stranger");
+    queue->async([isReleased, mayEnd, queue]() mutable {
+        queue.reset(); // the last one: whoever comes next joins this thread, once it has ended
+        isReleased.resolve();
+        mayEnd.wait();
+    });
+    queue.reset();
+    isReleased.wait();
+    Task<>("other", [](const Context&) {}).wait(); // and released
+    mayEnd.resolve();
+    joinThoseLeft(10s);
 }
 
 TEST(TaskTest, SleepsOnVirtualTime) {

@@ -67,8 +67,10 @@ Result<Reply> call(const std::shared_ptr<grpc::Channel>& channel, const Context&
 
 } // namespace
 
-DAREServiceClient::DAREServiceClient(std::optional<std::string> host, std::optional<std::uint16_t> port)
-    : host_(host.value_or(Constants::VPN::dareServiceIp())), port_(port.value_or(Constants::VPN::dareServicePort)) {}
+DAREServiceClient::DAREServiceClient(std::optional<std::string> host, std::optional<std::uint16_t> port,
+                                     std::function<GrpcConnection::Interceptors()> interceptors)
+    : host_(host.value_or(Constants::VPN::dareServiceIp())), port_(port.value_or(Constants::VPN::dareServicePort)),
+      interceptors_(std::move(interceptors)) {}
 
 DAREServiceClient::~DAREServiceClient() { close(); }
 
@@ -76,8 +78,8 @@ void DAREServiceClient::connect(const std::optional<std::string>& bindToInterfac
     std::lock_guard guard(mutex_);
     if (connection_.isSettled()) return;
     logDiag("DARE init new connection... bindToInterface: " + bindToInterface.value_or("none"));
-    connection_.resolve(
-        std::make_shared<GrpcConnection>(GrpcConnection::Options{host_, port_, bindToInterface, logDiag}));
+    connection_.resolve(std::make_shared<GrpcConnection>(
+        GrpcConnection::Options{host_, port_, bindToInterface, logDiag, interceptors_}));
 }
 
 void DAREServiceClient::close() {

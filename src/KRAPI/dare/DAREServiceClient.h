@@ -13,7 +13,8 @@ namespace kestovane {
 class DAREServiceClient final : public DAREServiceProtocol {
 public:
     /// Talks to the deployment's service, or to the one given.
-    explicit DAREServiceClient(std::optional<std::string> host = {}, std::optional<std::uint16_t> port = {});
+    explicit DAREServiceClient(std::optional<std::string> host = {}, std::optional<std::uint16_t> port = {},
+                               std::function<GrpcConnection::Interceptors()> interceptors = {});
     ~DAREServiceClient() override;
 
     void connect(const std::optional<std::string>& bindToInterface = {}) override;
@@ -31,6 +32,7 @@ private:
 
     const std::string host_;
     const std::uint16_t port_;
+    const std::function<GrpcConnection::Interceptors()> interceptors_;
     std::mutex mutex_; // of the two below
     platform::Promise<Connection> connection_; // unsettled while there is none
     std::optional<platform::Context> calls_;   // ended by `close`

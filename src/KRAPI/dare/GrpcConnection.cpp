@@ -72,6 +72,7 @@ void GrpcConnection::run(const Context& context) {
             pause = std::min(pause * 8 / 5, longestPause);
         } else {
             failures = 0;
+            pause = firstPause;
             options_.log("DARE init new connection... bindToInterface: " + options_.bindToInterface.value_or("none"));
         }
     }
@@ -91,7 +92,8 @@ Result<> GrpcConnection::connect(const Context& context) {
     if (!socket) return fail(socket.error());
 
     Descriptor ours(::fcntl(socket->get(), F_DUPFD_CLOEXEC, 0));
-    auto channel = grpc::CreateInsecureChannelFromFd(options_.host, socket->release());
+    auto channel = grpc::experimental::CreateCustomInsecureChannelWithInterceptorsFromFd(
+        options_.host, socket->release(), {}, options_.interceptors ? options_.interceptors() : Interceptors());
     {
         std::lock_guard guard(mutex_);
         socket_ = std::move(ours);

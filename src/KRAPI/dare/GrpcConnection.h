@@ -7,7 +7,10 @@
 
 namespace grpc {
 class Channel;
+namespace experimental {
+class ClientInterceptorFactoryInterface;
 }
+} // namespace grpc
 
 namespace kestovane {
 
@@ -16,11 +19,14 @@ std::string description(ConnectivityState state);
 
 class GrpcConnection {
 public:
+    using Interceptors = std::vector<std::unique_ptr<grpc::experimental::ClientInterceptorFactoryInterface>>;
     struct Options {
         std::string host; // an IPv4 address
         std::uint16_t port = 0;
         std::optional<std::string> bindToInterface;
         std::function<void(const std::string& line)> log = [](const std::string&) {};
+        /// What looks at every call; asked anew for each connection.
+        std::function<Interceptors()> interceptors = {};
     };
     explicit GrpcConnection(Options options);
     /// Ends all calls under way.

@@ -116,9 +116,7 @@ std::optional<std::string> DNSProxy::filterApiHost() {
 
 ::platform::Result<path> Firewall::configDir() {
     path folder = ::platform::folders::applicationSupport() / BundleUtils::mainAppBundleIdentifier();
-    std::error_code error;
-    std::filesystem::create_directories(folder.parent_path(), error);
-    if (error) return ::platform::fail("make " + folder.parent_path().string(), ::platform::posixError(error.value()));
+    if (auto made = ::platform::folders::make(folder.parent_path()); !made) return ::platform::fail(made.error());
     return folder;
 }
 ::platform::Result<path> Firewall::configFile() {

@@ -30,19 +30,22 @@ Events events(NotificationCenter& center, const char* name, bool onlyFirst = fal
 
 } // namespace
 
-void post(const std::string& name, std::any object) { NotificationCenter::shared().post(name, std::move(object)); }
+void Notification::post(const std::string& name, std::any object) {
+    NotificationCenter::shared().post(name, std::move(object));
+}
 
-NotificationCenter::Observer observe(const std::string& name,
-                                     std::function<void(const platform::Notification&)> block) {
+NotificationCenter::Observer Notification::observe(const std::string& name,
+                                                   std::function<void(const platform::Notification&)> block) {
     return NotificationCenter::shared().observe(name, platform::Queue::main(), std::move(block));
 }
 
-void observe(const std::string& name, const void* with, std::function<void(const platform::Notification&)> selector) {
+void Notification::observe(const std::string& name, const void* with,
+                           std::function<void(const platform::Notification&)> selector) {
     auto observer = NotificationCenter::shared().observe(name, std::move(selector));
     observers().modify([&](Observers& all) { all.emplace(std::pair(name, with), std::move(observer)); });
 }
 
-void remove(const std::string& name, const void* with) {
+void Notification::remove(const std::string& name, const void* with) {
     Observers removed; // released after the lock
     observers().modify([&](Observers& all) {
         while (auto node = all.extract({name, with})) removed.insert(std::move(node));

@@ -5,6 +5,8 @@
 
 namespace kestovane {
 
+namespace Notification {
+
 /// Observers on the posting thread have run when it returns. The object is the whole payload.
 void post(const std::string& name, std::any object = {});
 
@@ -16,6 +18,8 @@ void post(const std::string& name, std::any object = {});
 /// happen before the observer is gone.
 void observe(const std::string& name, const void* with, std::function<void(const platform::Notification&)> selector);
 void remove(const std::string& name, const void* with);
+
+} // namespace Notification
 
 // MARK: events of the session and of the application
 

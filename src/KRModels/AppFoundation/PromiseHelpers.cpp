@@ -2,16 +2,15 @@
 
 namespace kestovane {
 
-using platform::Notification;
-
 const platform::Error PromiseError::timeout{"timeout"};
 const platform::Error PromiseError::invalidResult{"invalid result"};
 
-platform::Promise<Notification> observe(platform::NotificationCenter& center, const std::string& once,
-                                        std::function<bool(const Notification&)> object) {
-    platform::Promise<Notification> next;
+platform::Promise<platform::Notification>
+Notification::observe(platform::NotificationCenter& center, const std::string& once,
+                      std::function<bool(const platform::Notification&)> object) {
+    platform::Promise<platform::Notification> next;
     auto observer = std::make_shared<platform::NotificationCenter::Observer>(
-        center.observe(once, [next, object = std::move(object)](const Notification& notification) {
+        center.observe(once, [next, object = std::move(object)](const platform::Notification& notification) {
             if (!object || object(notification)) next.resolve(notification);
         }));
     next.then([observer](const auto&) { observer->reset(); });

@@ -62,9 +62,13 @@ platform::Promise<T> mapError(const platform::Promise<T>& promise, platform::Que
 template <class T>
 concept Rejectable = requires(const T& object, platform::Error error) { object.reject(error); };
 
+namespace Notification {
 /// The next notification of that name; of those that `object` accepts, when it is given.
 platform::Promise<platform::Notification> observe(platform::NotificationCenter&, const std::string& once,
                                                   std::function<bool(const platform::Notification&)> object = {});
+} // namespace Notification
+
+namespace KeyValue {
 
 /// The next value of the key, on anything that offers `observe(key, changed)`, such as a preference store.
 template <class Observable>
@@ -77,5 +81,7 @@ platform::Promise<std::optional<platform::Property>> observe(Observable& object,
     next.then([observer](const auto&) { observer->reset(); });
     return next;
 }
+
+} // namespace KeyValue
 
 } // namespace kestovane

@@ -101,7 +101,7 @@ public:
     std::optional<std::int32_t> discoveredLinkMTU;
     std::optional<std::string> tunnelInterfaceName;
 
-    /// Replaces the contents of the list, which is made when there is none.
+    /// Replaces the whole list, in all copies of this record.
     void setAvailableServerIps(const std::vector<std::string>&);
     /// Leaves out an absent address, and one that is the last already.
     void appendDialedIp(const std::optional<std::string>&);

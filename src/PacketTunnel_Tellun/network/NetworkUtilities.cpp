@@ -89,9 +89,11 @@ std::optional<std::string> bypassInterface(const std::vector<std::string>& prefe
         log("No valid interface found for socket bypass", DiagLogFlag::error);
         return std::nullopt;
     }
-    auto best =
-        std::find_if(active.begin(), active.end(), [](auto& interface) { return interface.isEthernetOrWifi(); });
-    if (best == active.end()) best = active.begin();
+    // A cable or Wi-Fi without a way out is no help to a machine that is online by its modem.
+    auto rank = [](const NetworkInterface& interface) {
+        return std::pair(!interface.leadsToInternet, !interface.isEthernetOrWifi());
+    };
+    auto best = std::min_element(active.begin(), active.end(), [&](auto& a, auto& b) { return rank(a) < rank(b); });
     log("Using first active interface with IPv4: " + best->name);
     return best->name;
 }

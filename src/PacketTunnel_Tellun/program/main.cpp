@@ -6,6 +6,7 @@
 #include "PacketTunnel_Tellun/program/MachineCheck.h"
 #include "PacketTunnel_Tellun/program/ProfileFile.h"
 #include "platform/Bundle.h"
+#include "platform/Deployment.h"
 #include "platform/host/ControlSocket.h"
 #include "platform/host/Supervisor.h"
 
@@ -45,6 +46,10 @@ int complain(const platform::Error& error) {
 }
 
 int connect(const std::string& profileFile) {
+    // With the defaults of a file that has a mistake, the tunnel would ask hosts that lead nowhere.
+    auto deployment = platform::Deployment::installed();
+    if (!deployment) return complain(deployment.error());
+    platform::Deployment::setCurrent(std::move(*deployment));
     auto file = ProfileFile::read(profileFile);
     if (!file) return complain(file.error());
     auto supervisor = platform::host::Supervisor::prepare(Places::ofTheSystem());

@@ -125,7 +125,11 @@ void ControlServer::accept(const Context& context) {
     while (!context.done()) {
         if (::poll(events, 2, -1) < 0 && errno != EINTR) return;
         Descriptor client(::accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-        if (!client) continue;
+        if (!client) {
+            // Without a free descriptor the client stays in the socket's queue, and `poll` would return at once.
+            if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) context.sleep(100ms);
+            continue;
+        }
         clients.remove_if([](const Task<>& task) { return task.isFinished(); });
         if (clients.size() >= mostClients) continue;
         clients.emplace_back("control client", context,

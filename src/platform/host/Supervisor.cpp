@@ -28,10 +28,8 @@ sigset_t setOf(std::initializer_list<int> signals) {
 }
 
 Result<> makeFolder(const std::filesystem::path& folder, mode_t mode) {
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    if (error == std::errc::permission_denied) return fail("a tunnel needs root, to make " + folder.string());
-    if (error) return fail("make " + folder.string(), Error(error.message()));
+    if (auto made = folders::make(folder); !made)
+        return made.error().code() == EACCES ? fail("a tunnel needs root, to make " + folder.string()) : made;
     struct stat state{};
     if (::stat(folder.c_str(), &state) != 0 || state.st_uid != ::geteuid())
         return fail(folder.string() + " belongs to another user");

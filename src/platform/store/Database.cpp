@@ -1,5 +1,6 @@
 #include "platform/store/Database.h"
 
+#include "platform/Bundle.h"
 #include "platform/Clock.h"
 #include "platform/Descriptor.h"
 #include "platform/store/SealedFiles.h"
@@ -44,8 +45,7 @@ Database::Database() = default;
 
 Result<std::shared_ptr<Database>> Database::open(const std::filesystem::path& file, const std::string& schema,
                                                  const SecretBytes& key) {
-    std::error_code error;
-    std::filesystem::create_directories(file.parent_path(), error);
+    if (auto made = folders::make(file.parent_path()); !made) return fail(made.error());
     if (auto made = makeFile(file); !made) return fail(made.error());
 
     std::shared_ptr<Database> database(new Database);

@@ -6,7 +6,7 @@
 
 namespace platform::store {
 
-/// Reaches every process that observes the name now. Several calls in a row may arrive as one.
+/// Reaches every process that observes the name now, once for each call.
 void postShared(const std::string& name);
 
 /// Calls `heard` on a queue of the system's own until the returned handle is released. Null when the system refuses.

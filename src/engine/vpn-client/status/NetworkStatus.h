@@ -12,7 +12,8 @@ namespace engine::status {
 using SocketHook = std::function<bool(int descriptor)>;
 
 /// True when one of the deployment's check targets accepts a TCP connection made from `localAddress` (with or
-/// without a prefix length) through the interface. Posts event 6, 7 or 8, unless the context ended.
+/// without a prefix length) through the interface. Posts `nonetCheckSuccess` or `nonetCheckFailure`, unless
+/// `context` ended.
 platform::Result<bool> IsNetworkAvailable(const std::string& localAddress, const std::string& interfaceName,
                                           const platform::Context& context = platform::Context());
 
