@@ -3,6 +3,7 @@
 #include "KRLog/LogWriter.h"
 #include "KRLog/VPNStatsLogger.h"
 #include "LogFixture.h"
+#include "platform/store/Preferences.h"
 
 #include <algorithm>
 
