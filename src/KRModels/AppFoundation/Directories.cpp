@@ -13,7 +13,7 @@ std::filesystem::path defaultDatabaseDirectoryURL() {
 }
 
 std::filesystem::path logsDirectoryURL() {
-    return frameworkLogsDirectory(Constants::mainFileManagerApplicationGroupID(), BundleUtils::mainApp());
+    return logsDirectory(Constants::mainFileManagerApplicationGroupID(), BundleUtils::mainApp());
 }
 
 platform::Result<> releaseFile(platform::Descriptor file) {
