@@ -9,6 +9,7 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace kestovane;
 namespace fs = std::filesystem;
@@ -81,6 +82,18 @@ TEST_F(L10nTest, PlainTextsStayUntilAReload) {
     EXPECT_EQ(L10n::tr("Progress", "loading", {}, {1}), "Chargement");
     L10n::reloadLocalizations();
     EXPECT_EQ(L10n::Progress::loading(), "Chargement");
+}
+
+TEST_F(L10nTest, ThreadsReadWhileOthersReload) {
+    std::vector<std::jthread> readers;
+    for (int i = 0; i < 4; ++i)
+        readers.emplace_back([] {
+            for (int n = 0; n < 300; ++n) {
+                EXPECT_EQ(L10n::Localizable::cancelButton() + L10n::Countries::tr(), "CancelTurkey");
+                EXPECT_EQ(L10n::tr("Cities", "XX_" + std::to_string(n)), "XX_" + std::to_string(n));
+                if (n % 50 == 0) L10n::reloadLocalizations();
+            }
+        });
 }
 
 TEST_F(L10nTest, KeysHaveFunctions) {
