@@ -68,6 +68,8 @@ void compare(const fs::path& file, const Texts& texts, const Texts& english) {
             complain(file, fmt::format("\"{}\" is no key of the English table", key));
         else if (arguments(text) != arguments(original.mapped()))
             complain(file, fmt::format("\"{}\" has other placeholders than in English", key));
+        else if (arguments(text).contains('?'))
+            complain(file, fmt::format("\"{}\" leaves out a value", key));
     }
     for (const auto& [key, text] : missing) complain(file, fmt::format("\"{}\" is missing", key));
 }
@@ -142,7 +144,6 @@ int main(int count, char** values) {
     if (hasFailed) return 1;
 
     fs::create_directories(headers);
-
     std::string all = "#pragma once\n";
     for (const auto& [table, texts] : english) {
         write(headers / (table + ".h"), header(table, texts));
