@@ -1,5 +1,6 @@
 #include "KRModels/AppFoundation/StringHelpers.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <cmath>
 #include <memory>
@@ -34,15 +35,26 @@ std::string utf8(const UnicodeString& text) {
     return text.toUTF8String(result);
 }
 
-/// Where each character ends, in UTF-16 units.
-std::vector<std::int32_t> characterEnds(const UnicodeString& text) {
+bool isAscii(std::string_view text) {
+    return std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; });
+}
+
+/// Where each character ends.
+std::vector<std::size_t> characterEnds(const std::string& text) {
+    std::vector<std::size_t> ends;
+    if (isAscii(text) && !text.contains('\r')) { // a line end of two bytes is one character
+        for (std::size_t end = 1; end <= text.size(); ++end) ends.push_back(end);
+        return ends;
+    }
     UErrorCode status = U_ZERO_ERROR;
     std::unique_ptr<icu::BreakIterator> characters(
         icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), status));
-    std::vector<std::int32_t> ends;
-    if (U_FAILURE(status)) return ends;
-    characters->setText(text);
-    for (std::int32_t end; (end = characters->next()) != icu::BreakIterator::DONE;) ends.push_back(end);
+    UText bytes = UTEXT_INITIALIZER;
+    utext_openUTF8(&bytes, text.data(), static_cast<std::int64_t>(text.size()), &status);
+    if (characters) characters->setText(&bytes, status);
+    if (U_SUCCESS(status))
+        for (std::int32_t end; (end = characters->next()) != icu::BreakIterator::DONE;) ends.push_back(end);
+    utext_close(&bytes);
     return ends;
 }
 
@@ -82,6 +94,15 @@ std::string condensingWhitespaces(std::string_view text) {
 }
 
 std::string normalized(const std::string& text, const std::optional<std::string>& locale) {
+    std::string language = locale ? locale->substr(0, locale->find_first_of("-_")) : "";
+    bool isTurkic = language == "tr" || language == "az";
+    if (isAscii(text) && !(isTurkic && text.contains('I'))) { // as most texts are
+        std::string small = text;
+        for (char& c : small)
+            if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+        return small;
+    }
+
     UErrorCode status = U_ZERO_ERROR;
     const icu::Normalizer2* compatible = icu::Normalizer2::getNFKDInstance(status);
     const icu::Normalizer2* decomposed = icu::Normalizer2::getNFDInstance(status);
@@ -103,8 +124,6 @@ std::string normalized(const std::string& text, const std::optional<std::string>
     for (std::int32_t i = 0; i < parts.length(); i = parts.moveIndex32(i, 1))
         if (UChar32 c = parts.char32At(i); u_charType(c) != U_NON_SPACING_MARK) bare += c;
 
-    std::string language = locale ? locale->substr(0, locale->find_first_of("-_")) : "";
-    bool isTurkic = language == "tr" || language == "az";
     bare.foldCase(isTurkic ? U_FOLD_CASE_EXCLUDE_SPECIAL_I : U_FOLD_CASE_DEFAULT);
     return utf8(composed->normalize(bare, status));
 }
@@ -119,15 +138,16 @@ bool isCanonicallyEqual(const std::string& a, const std::string& b) {
     return U_SUCCESS(status) && left == right;
 }
 
+std::size_t characterCount(const std::string& text) { return characterEnds(text).size(); }
+
 std::vector<std::string> components(const std::string& text, std::int64_t withMaxLength) {
     std::vector<std::string> pieces;
     if (withMaxLength <= 0) return pieces;
-    UnicodeString characters = UnicodeString::fromUTF8(text);
-    std::int32_t begin = 0;
+    std::size_t begin = 0;
     std::int64_t length = 0;
-    for (std::int32_t end : characterEnds(characters)) {
-        if (++length < withMaxLength && end < characters.length()) continue;
-        pieces.push_back(utf8(characters.tempSubStringBetween(begin, end)));
+    for (std::size_t end : characterEnds(text)) {
+        if (++length < withMaxLength && end < text.size()) continue;
+        pieces.push_back(text.substr(begin, end - begin));
         begin = end;
         length = 0;
     }
@@ -136,7 +156,7 @@ std::vector<std::string> components(const std::string& text, std::int64_t withMa
 
 std::string leftPadding(const std::string& text, std::int64_t toLength, const std::string& withPad) {
     std::string padded;
-    auto length = static_cast<std::int64_t>(characterEnds(UnicodeString::fromUTF8(text)).size());
+    auto length = static_cast<std::int64_t>(characterCount(text));
     for (; length < toLength; ++length) padded += withPad;
     return padded + text;
 }

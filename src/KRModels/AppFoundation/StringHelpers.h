@@ -30,6 +30,7 @@ std::string normalized(const std::string&, const std::optional<std::string>& loc
 /// Whether both read the same: "é" may be one character or "e" with an accent. Letter case counts.
 bool isCanonicallyEqual(const std::string&, const std::string&);
 
+std::size_t characterCount(const std::string&);
 /// Pieces of `withMaxLength` characters; the last one may be shorter.
 std::vector<std::string> components(const std::string&, std::int64_t withMaxLength);
 /// `withPad` in front until the text has `toLength` characters.

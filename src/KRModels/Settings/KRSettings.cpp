@@ -52,8 +52,8 @@ void KRSettings::fullClean() const {
         (std::ranges::for_each(lists, [this](std::string_view key) { clean(std::string(key)); }), ...);
     };
     using namespace cleanableKeys;
-    cleanAll(root, api, dataCollection, updates, ui, quit, antivirusSystemExtension, cleanableKeys::vpn, vpnStats,
-             onboarding);
+    cleanAll(root, cleanableKeys::api, dataCollection, updates, cleanableKeys::ui, quit, antivirusSystemExtension,
+             cleanableKeys::vpn, vpnStats, onboarding);
 }
 
 void KRSettings::uiKeysClean() const {

@@ -3,6 +3,7 @@
 
 #include "KRModels/Settings/KRVPNSettingsProtocol.h"
 #include "KRModels/Settings/Setting.h"
+#include "KRModels/locations/LocationSelectionConfig.h"
 
 namespace kestovane {
 
@@ -34,7 +35,22 @@ public:
         bool isVallorinOn() const override { return isVallorin.get(); }
     };
 
+    /// What the REST client remembers.
+    struct API {
+        UserDefaults userDefaults;
+        /// Opens the addresses of entry servers where the service is restricted.
+        Setting<std::optional<std::string>> restrictedPTRValue{userDefaults, "api_restrictedPTRValue"};
+    };
+
+    /// What the application's windows remember.
+    struct UI {
+        UserDefaults userDefaults;
+        Setting<std::vector<LocationSelectionConfig>> favouriteClusters{userDefaults, "ui_favouriteClusters"};
+    };
+
     const UserDefaults userDefaults;
+    const API api{userDefaults};
+    const UI ui{userDefaults};
     const VPN vpn;
 
     /// Removes one key, here and from the process's own preferences.

@@ -1,11 +1,73 @@
 #include "KRModels/locations/ClusterSelection.h"
 
 #include "KRModels/AppFoundation/StringHelpers.h"
+#include "Localizations/ClustersList.h"
 #include "coding/Json.h"
 #include "platform/Overloaded.h"
 
 #include <unicode/locid.h>
 #include <unicode/unistr.h>
+
+namespace kestovane {
+
+ClusterSelection::Storable ClusterSelection::storableSelection() const {
+    return std::visit(
+        platform::Overloaded{
+            [](const Country& picked) { return Storable{Storable::Country{picked.country->code}}; },
+            [](const Cluster& picked) { return Storable{Storable::Cluster{picked.cluster->id}}; },
+            [](OptimalType optimal) { return Storable{optimal}; },
+            [](const Region& picked) { return Storable{Storable::Region{picked.cluster->location.code}}; },
+        },
+        choice);
+}
+
+std::shared_ptr<const KRCluster> ClusterSelection::selectedCluster() const {
+    const Cluster* picked = std::get_if<Cluster>(&choice);
+    return picked ? picked->cluster : nullptr;
+}
+
+std::optional<platform::Uuid> ClusterSelection::selectedClusterId() const {
+    auto cluster = selectedCluster();
+    return cluster ? std::optional(cluster->id) : std::nullopt;
+}
+
+std::string localizedTitle(ClusterSelection::OptimalType type) {
+    return type == ClusterSelection::OptimalType::optimalLocation ? L10n::ClustersList::optimalLocationFastestLocation()
+                                                                  : L10n::ClustersList::optimalLocationCity();
+}
+
+bool isOrderedBefore(const ClusterSelection& lhs, const ClusterSelection& rhs, ClusterListSortOption sortOption) {
+    // Choices by their kind, and what a country or location stands for.
+    enum Kind { optimal, region, place };
+    auto kind = [](const ClusterSelection& selection) {
+        return selection.isOptimal()                                                ? optimal
+               : std::holds_alternative<ClusterSelection::Region>(selection.choice) ? region
+                                                                                    : place;
+    };
+    if (kind(lhs) != kind(rhs)) return kind(lhs) < kind(rhs);
+    if (kind(lhs) == region) return true;
+    if (kind(lhs) == optimal)
+        return std::get<ClusterSelection::OptimalType>(lhs.choice) <
+               std::get<ClusterSelection::OptimalType>(rhs.choice);
+
+    auto picked = [](const ClusterSelection& selection) -> PickedPlace {
+        if (const auto* country = std::get_if<ClusterSelection::Country>(&selection.choice))
+            return {country->country.get(), nullptr, country->isRecent};
+        const auto& cluster = std::get<ClusterSelection::Cluster>(selection.choice);
+        return {&cluster.cluster->location.country, cluster.cluster.get(), cluster.isRecent};
+    };
+    PickedPlace left = picked(lhs), right = picked(rhs);
+    return isOrderedBefore(left, right, sortOption, left.country->code == right.country->code);
+}
+
+bool isOrderedBefore(PickedPlace lhs, PickedPlace rhs, ClusterListSortOption sortOption, bool isSameCountry) {
+    if (lhs.cluster && rhs.cluster) return isOrderedBefore(*lhs.cluster, *rhs.cluster, sortOption);
+    if (!isSameCountry) return isOrderedBefore(*lhs.country, *rhs.country, sortOption);
+    // A country comes before its own locations.
+    return !lhs.cluster && (rhs.cluster || (lhs.isRecent && !rhs.isRecent));
+}
+
+} // namespace kestovane
 
 using kestovane::ClusterSelection;
 using Storable = ClusterSelection::Storable;
@@ -39,7 +101,7 @@ platform::Result<Storable> coding::Codec<Storable>::decode(const Json& json, con
         const auto& text = json.get_ref<const std::string&>();
         if (auto id = platform::Uuid::parse(text)) return Storable{Storable::Cluster{*id}};
         if (auto type = fromRaw<ClusterSelection::OptimalType>(text)) return Storable{*type};
-        if (kestovane::components(text, 1).size() == 2) {
+        if (kestovane::characterCount(text) == 2) {
             std::string code;
             icu::UnicodeString::fromUTF8(text).toUpper(icu::Locale::getRoot()).toUTF8String(code);
             return Storable{Storable::Country{code}};

@@ -1,9 +1,87 @@
 #include "KRModels/locations/LocationCellType.h"
 
+#include "Localizations/ClustersList.h"
+#include "Localizations/Connection.h"
+#include "Localizations/DedicatedIP.h"
 #include "coding/Json.h"
 #include "platform/Overloaded.h"
 
 namespace kestovane {
+
+// MARK: headers
+
+std::string headerTitle(LocationCellHeaderType header) {
+    using enum LocationCellHeaderType;
+    switch (header) {
+    case recents: return L10n::ClustersList::sectionHeaderRecentlyUsed();
+    case favourites: return L10n::ClustersList::sectionHeaderFavourites();
+    case custom: return "Custom Locations";
+    case locations: return L10n::ClustersList::navigationBarTitle();
+    case staticIp: return L10n::ClustersList::clusterListFilterStaticTitle();
+    case multihop: return L10n::ClustersList::multihopNavigationBarTitle();
+    case dedicatedIp: return L10n::DedicatedIP::dedicatedIPTitle();
+    case optimal: return L10n::Connection::quickConnectCollectionHeader();
+    case preferred: return L10n::Connection::quickConnectOptionsCurrentPreferredHeader();
+    case recommended: return L10n::ClustersList::clusterListRecommended();
+    case recommendedForYou: return L10n::ClustersList::clusterListRecommendedForYou();
+    case mostPopularInYourCountry: return L10n::ClustersList::clusterListMostPopularInYourCountry();
+    case yourDedicatedIp: return L10n::DedicatedIP::dedicatedIPSectionTitle();
+    case empty:
+    case dedicatedIpPromo: break;
+    }
+    return "";
+}
+
+std::optional<std::string> headerInfoTitle(LocationCellHeaderType header) {
+    switch (header) {
+    case LocationCellHeaderType::locations: return L10n::ClustersList::clusterListFilterVirtualQuestion();
+    case LocationCellHeaderType::staticIp: return L10n::ClustersList::clusterListFilterStaticQuestion();
+    case LocationCellHeaderType::multihop: return L10n::ClustersList::clusterListFilterMultihopQuestion();
+    default: return std::nullopt;
+    }
+}
+
+std::optional<std::string> headerInfoMessage(LocationCellHeaderType header) {
+    switch (header) {
+    case LocationCellHeaderType::locations: return L10n::ClustersList::clusterListFilterVirtualDescription();
+    case LocationCellHeaderType::staticIp: return L10n::ClustersList::clusterListFilterStaticDescription();
+    case LocationCellHeaderType::multihop: return L10n::ClustersList::clusterListFilterMultihopDescription();
+    default: return std::nullopt;
+    }
+}
+
+bool isInfoButtonHidden(LocationCellHeaderType header) {
+    using enum LocationCellHeaderType;
+    return header != locations && header != staticIp && header != multihop && header != empty &&
+           header != recommendedForYou;
+}
+
+// MARK: optimal locations and segments
+
+std::optional<LocationCellOptimalType> optimalTypeFrom(std::string_view string) {
+    for (auto type : {LocationCellOptimalType::fastest, LocationCellOptimalType::nearest})
+        if (stringValue(type) == string) return type;
+    return std::nullopt;
+}
+
+std::string optimalTitle(LocationCellOptimalType type) { return localizedTitle(clusterListModelSelection(type)); }
+
+ClusterSelection::OptimalType clusterListModelSelection(LocationCellOptimalType type) {
+    return type == LocationCellOptimalType::nearest ? ClusterSelection::OptimalType::neigbourCountry
+                                                    : ClusterSelection::OptimalType::optimalLocation;
+}
+
+std::string segmentTitle(LocationListType type) {
+    switch (type) {
+    case LocationListType::locations: return L10n::ClustersList::clusterListFilterLocationsTitle();
+    case LocationListType::staticIp: return L10n::ClustersList::clusterListFilterStaticTitle();
+    case LocationListType::multihops: return L10n::ClustersList::multihopNavigationBarTitle();
+    case LocationListType::dedicatedIP: return L10n::DedicatedIP::dedicatedIPTitle();
+    }
+    return "";
+}
+
+// MARK: cells
 
 std::optional<LocationCellType> LocationCellType::from(KRClusterType type) {
     switch (type) {

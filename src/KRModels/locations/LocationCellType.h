@@ -1,10 +1,7 @@
 #pragma once
 // What the cells of the location picker are.
 
-#include "KRModels/api/KRClusterType.h"
-#include "platform/Error.h"
-
-#include <variant>
+#include "KRModels/locations/ClusterSelection.h"
 
 namespace kestovane {
 
@@ -13,11 +10,24 @@ CODING_ENUM(LocationCellHeaderType, int, (recents, 0), (favourites, 1), (custom,
             (multihop, 5), (dedicatedIp, 6), (optimal, 7), (preferred, 8), (empty, 9), (recommended, 10),
             (recommendedForYou, 11), (mostPopularInYourCountry, 12), (yourDedicatedIp, 13), (dedicatedIpPromo, 14))
 
+std::string headerTitle(LocationCellHeaderType);
+/// What the header's information button tells; only some headers have it.
+std::optional<std::string> headerInfoTitle(LocationCellHeaderType);
+std::optional<std::string> headerInfoMessage(LocationCellHeaderType);
+bool isInfoButtonHidden(LocationCellHeaderType);
+
 /// The cells that leave the choice of a location to the application.
 CODING_ENUM(LocationCellOptimalType, int, (fastest, 0), (nearest, 1))
 
+inline std::string_view stringValue(LocationCellOptimalType type) { return coding::caseName(type); }
+std::optional<LocationCellOptimalType> optimalTypeFrom(std::string_view string);
+std::string optimalTitle(LocationCellOptimalType);
+ClusterSelection::OptimalType clusterListModelSelection(LocationCellOptimalType);
+
 /// The picker's segments.
 CODING_ENUM(LocationListType, int, (locations, 0), (staticIp, 1), (multihops, 2), (dedicatedIP, 3))
+
+std::string segmentTitle(LocationListType);
 
 /// The kind of one cell. Header and optimal cells are told apart further.
 ///

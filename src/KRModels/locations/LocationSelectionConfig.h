@@ -1,7 +1,6 @@
 #pragma once
 
 #include "KRModels/locations/LocationCellType.h"
-#include "platform/Uuid.h"
 
 namespace kestovane {
 
@@ -13,6 +12,13 @@ struct LocationSelectionConfig {
 
     LocationSelectionConfig() = default;
     LocationSelectionConfig(const platform::Uuid& id, LocationCellType type) : id(id.text()), type(type) {}
+    explicit LocationSelectionConfig(const KRCluster&);
 };
+
+// Finding a location among those that were marked. A region is only found under its code with the type `region`, but
+// removed with any.
+bool contains(const std::vector<LocationSelectionConfig>&, const KRCluster&);
+std::optional<std::size_t> firstIndex(const std::vector<LocationSelectionConfig>&, const KRCluster&);
+void removeAll(std::vector<LocationSelectionConfig>&, const KRCluster&);
 
 } // namespace kestovane

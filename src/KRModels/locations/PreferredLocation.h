@@ -1,7 +1,6 @@
 #pragma once
 
 #include "KRModels/locations/LocationCellType.h"
-#include "platform/Uuid.h"
 
 namespace kestovane {
 
@@ -18,6 +17,7 @@ struct PreferredLocation {
     /// The fastest location of a region.
     PreferredLocation(std::string regionCode, LocationCellType type)
         : id(std::move(regionCode)), hostname("Region fastest location"), type(type) {}
+    static PreferredLocation from(const KRCluster&, LocationCellType);
 
     /// Nothing for a region.
     std::optional<platform::Uuid> clusterId() const { return platform::Uuid::parse(id); }
