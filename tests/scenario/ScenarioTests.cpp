@@ -159,7 +159,7 @@ TEST_F(Scenario, ResolvesNamesWhateverTheFilterServiceDoes) {
     EXPECT_EQ(world.inTheClear(), "");
 
     world.run("send pause 300");
-    EXPECT_TRUE(rig::eventually([&] { return world.lookUp("known.example") != ""; }, 20s)) << world.story();
+    EXPECT_TRUE(rig::eventually([&] { return world.lookUp("known.example") == "192.0.2.1\n"; }, 20s)) << world.story();
     EXPECT_EQ(failed("pause"), "") << world.story();
     world.losesNames = true;
     EXPECT_EQ(failed("lossy"), "") << world.story();

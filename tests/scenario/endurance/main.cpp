@@ -131,7 +131,7 @@ private:
     std::string wholeState() {
         const std::string state = stateOfTraffic();
         const bool needsNames = state == "connected" || state == "paused";
-        return needsNames && world_.lookUp("any.example").empty() ? "" : state;
+        return needsNames && world_.lookUp("any.example") != "192.0.2.1\n" ? "" : state;
     }
     std::string stateOfTraffic() {
         if (world_.tunnel->hasEnded()) {
