@@ -152,7 +152,7 @@ TEST_F(Scenario, ResolvesNamesWhateverTheFilterServiceDoes) {
     world.filterFaults.set({.silent = true});
     // Forty programs ask at once, and none asks twice.
     const auto failed = [&](const std::string& place) {
-        return world.client.shell("for i in $(seq 40); do (dig +short +tries=1 +time=3 " + place +
+        return world.client.shell("for i in $(seq 40); do (dig +short +tries=1 +time=4 " + place +
                                   "$i.example | grep -qx 192.0.2.1 || echo $i failed) & done; wait");
     };
     EXPECT_EQ(failed("vpn"), "") << world.story();

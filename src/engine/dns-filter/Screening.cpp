@@ -26,11 +26,11 @@ struct Screening::Lookup {
 Screening::Screening(std::shared_ptr<Filter> filter, std::function<void(const Query&, const Verdict&)> late)
     : filter_(std::move(filter)), late_(std::move(late)) {
     for (unsigned count = std::max(2u, std::thread::hardware_concurrency()); count > 0; --count)
-        threads_.emplace_back("dns filter", [this](const Context&) {
-            while (auto lookup = lookups_.take()) lookUp(**lookup);
+        threads_.emplace_back("dns filter", [this](const Context& context) {
+            while (auto lookup = lookups_.take(context)) lookUp(**lookup);
         });
     threads_.emplace_back("dns filter wait", [this](const Context& context) {
-        while (auto lookup = waiting_.take()) {
+        while (auto lookup = waiting_.take(context)) {
             Clock::system().sleepUntil((*lookup)->latest, context.token());
             decide(**lookup, fail(ErrNoLocalData));
         }
@@ -43,6 +43,7 @@ void Screening::Close() {
     waiting_.close();
     filter_->Close();
     threads_.clear();
+    while (auto lookup = waiting_.tryTake()) decide(**lookup, fail(ErrNoLocalData));
 }
 
 std::optional<Screening::Verdict> Screening::screen(const Query& query) {
@@ -68,7 +69,7 @@ void Screening::lookUp(Lookup& lookup) {
     if (isSilent_ && !lookup.isTrial) return decide(lookup, fail(ErrNoLocalData)); // it waited since before the silence
     const Verdict verdict = filter_->ResolveBlocked(lookup.query.message);
     const bool isSilent = !verdict && verdict.error().is(platform::ErrDeadlineExceeded);
-    if (isSilent_.exchange(isSilent) != isSilent && isSilent) {
+    if (!isSilent_.exchange(isSilent) && isSilent) {
         nextTrial_ = Clock::system().after(trialInterval);
         log::Warn("the web-filter service is silent, names pass: {}", verdict.error().text());
     }

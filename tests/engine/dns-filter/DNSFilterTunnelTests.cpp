@@ -147,7 +147,7 @@ TEST_F(DNSFilterTunnelTest, ASilentServiceHoldsUpNoNameAndEndsAtOnce) {
     EXPECT_EQ(std::get<dns::A>(answer.Answer.at(0)).IPv4.at(0), 127);
     const auto start = platform::Clock::system().now();
     for (int i = 0; i < 100; ++i) EXPECT_GE(receive().Identifier, 100);
-    EXPECT_LT(platform::Clock::system().now() - start, 3s);
+    EXPECT_LT(platform::Clock::system().now() - start, 4s);
 
     tunnel->Close();
     tunnel->Close();

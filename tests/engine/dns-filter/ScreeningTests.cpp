@@ -40,12 +40,12 @@ TEST_F(ScreeningTest, ASilentServiceIsLeftAloneUntilItAnswersAgain) {
     EXPECT_EQ(verdictOn("good.example"), "late: passes");
     EXPECT_EQ(verdictOn("good.example"), "passes");
 
-    filter->SetResolverTimeout(2);
+    filter->SetResolverTimeout(4);
     filter->InvalidateCache();
     server.faults.set({.silent = true});
     const auto start = platform::Clock::system().now();
     EXPECT_EQ(verdictOn("bad.example"), "late: passes");
-    EXPECT_LT(platform::Clock::system().now() - start, 2s) << "it waited for the lookup's end";
+    EXPECT_LT(platform::Clock::system().now() - start, 4s) << "it waited for the lookup's end";
     const auto eventually = [&](const std::string& wanted) {
         std::string verdict;
         for (int i = 0; i < 100 && (verdict = verdictOn("bad.example")) != wanted; ++i)

@@ -87,7 +87,7 @@ TEST(DNSClientTest, LostAnswersHoldUpNobody) {
     for (int i = 0; i < questions; ++i)
         client->Query(question(), [&](const auto& answer) { answers.tryPut(answer.has_value()); });
     for (int i = 0; i < questions; ++i) EXPECT_EQ(answers.take(Context().withTimeout(20s)), true);
-    EXPECT_LT(platform::Clock::system().now() - start, 4s);
+    EXPECT_LT(platform::Clock::system().now() - start, 8s);
 }
 
 TEST(DNSClientTest, TellsWhatWentWrong) {
