@@ -17,18 +17,26 @@ struct Freed {
     void operator()(sd_bus_message* message) const { sd_bus_message_unref(message); }
 };
 
-constexpr const char* manager = "org.freedesktop.resolve1.Manager";
+struct Service {
+    const char *name, *path, *interface;
+};
+constexpr Service resolver{"org.freedesktop.resolve1", "/org/freedesktop/resolve1", "org.freedesktop.resolve1.Manager"};
+constexpr Service resolverProperties{resolver.name, resolver.path, "org.freedesktop.DBus.Properties"};
+constexpr Service networkManager{"org.freedesktop.network1", "/org/freedesktop/network1",
+                                 "org.freedesktop.network1.Manager"};
+
+const Error ErrLinkBusy("systemd-networkd looks after this device");
 
 /// `fill` appends the arguments, `read` takes the answer; both return a negative error number on failure.
 Result<> call(
-    const char* method, const std::function<int(sd_bus_message*)>& fill, const char* interface = manager,
+    const Service& service, const char* method, const std::function<int(sd_bus_message*)>& fill,
     const std::function<int(sd_bus_message*)>& read = [](auto*) { return 0; }) {
     sd_bus* opened = nullptr;
     if (sd_bus_open_system(&opened) < 0) return {}; // a machine without services
     std::unique_ptr<sd_bus, Freed> bus(opened);
     sd_bus_message* made = nullptr;
-    int status = sd_bus_message_new_method_call(bus.get(), &made, "org.freedesktop.resolve1",
-                                                "/org/freedesktop/resolve1", interface, method);
+    int status =
+        sd_bus_message_new_method_call(bus.get(), &made, service.name, service.path, service.interface, method);
     std::unique_ptr<sd_bus_message, Freed> message(made);
     if (status >= 0) status = sd_bus_message_set_auto_start(made, 0);
     if (status >= 0) status = fill(made);
@@ -40,10 +48,18 @@ Result<> call(
     const bool isRunning = status != -ENOTCONN && status != -ECONNRESET && // the bus itself is out of order
                            !sd_bus_error_has_name(&error, SD_BUS_ERROR_SERVICE_UNKNOWN) &&
                            !sd_bus_error_has_name(&error, SD_BUS_ERROR_NAME_HAS_NO_OWNER);
-    const std::string reason = error.message ? error.message : "";
+    const Error reason = sd_bus_error_has_name(&error, "org.freedesktop.resolve1.LinkBusy") ? ErrLinkBusy
+                         : error.message                                                    ? Error(error.message)
+                                                                                            : posixError(-status);
     sd_bus_error_free(&error);
     if (status >= 0 || !isRunning) return {};
-    return fail(std::string("the system's resolver: ") + method, reason.empty() ? posixError(-status) : Error(reason));
+    return fail(std::string("the system's resolver: ") + method, reason);
+}
+
+Result<> changeLink(const char* method, const std::function<int(sd_bus_message*)>& fill) {
+    auto changed = call(resolver, method, fill);
+    if (changed || !changed.error().is(ErrLinkBusy)) return changed;
+    return call(networkManager, std::string_view(method) == "RevertLink" ? "RevertLinkDNS" : method, fill);
 }
 
 int appendServers(sd_bus_message* message, const std::vector<std::string>& servers) {
@@ -76,7 +92,7 @@ struct DomainsInForce {
 
 Result<DomainsInForce> readDomains(int device) {
     DomainsInForce domains;
-    auto fill = [](auto* message) { return sd_bus_message_append(message, "ss", manager, "Domains"); };
+    auto fill = [](auto* message) { return sd_bus_message_append(message, "ss", resolver.interface, "Domains"); };
     auto read = [&](auto* answer) {
         int status = sd_bus_message_enter_container(answer, 'v', "a(isb)");
         if (status >= 0) status = sd_bus_message_enter_container(answer, 'a', "(isb)");
@@ -86,7 +102,7 @@ Result<DomainsInForce> readDomains(int device) {
             (link == device ? domains.own : domains.others).insert(domain);
         return status;
     };
-    if (auto called = call("Get", fill, "org.freedesktop.DBus.Properties", read); !called) return fail(called.error());
+    if (auto called = call(resolverProperties, "Get", fill, read); !called) return fail(called.error());
     return domains;
 }
 
@@ -94,15 +110,15 @@ Result<DomainsInForce> readDomains(int device) {
 
 Result<> use(int device, const std::optional<tunnel::DnsSettings>& settings) {
     if (!settings || settings->servers.empty())
-        return call("RevertLink", [&](auto* message) { return sd_bus_message_append(message, "i", device); });
-    auto named = call("SetLinkDNS", [&](auto* message) {
+        return changeLink("RevertLink", [&](auto* message) { return sd_bus_message_append(message, "i", device); });
+    auto named = changeLink("SetLinkDNS", [&](auto* message) {
         const int status = sd_bus_message_append(message, "i", device);
         return status < 0 ? status : appendServers(message, settings->servers);
     });
     if (!named) return named;
     auto domains = readDomains(device);
     if (!domains) return fail(domains.error());
-    return call("SetLinkDomains", [&](auto* message) {
+    return changeLink("SetLinkDomains", [&](auto* message) {
         int status = sd_bus_message_append(message, "i", device);
         if (status >= 0) status = sd_bus_message_open_container(message, 'a', "(sb)");
         for (const std::string& domain : domains->wanted())
@@ -118,7 +134,7 @@ Result<> restore(int device, const tunnel::DnsSettings& settings) {
 }
 
 Result<> flushCache() {
-    return call("FlushCaches", [](auto*) { return 0; });
+    return call(resolver, "FlushCaches", [](auto*) { return 0; });
 }
 
 } // namespace platform::host::SystemResolver
