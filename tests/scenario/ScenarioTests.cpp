@@ -1,3 +1,4 @@
+#include "rig/Disturbances.h"
 #include "scenario/world/World.h"
 
 #include "KRModels/connection/VpnSessionInfo.h"
@@ -174,6 +175,25 @@ TEST_F(Scenario, SleepsAndWakes) {
     EXPECT_EQ(world.run("wake"), "");
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
+}
+
+TEST_F(Scenario, HoldsWhateverOthersDoToTheNetwork) {
+    World world;
+    const std::string var = world.root() / "var";
+    world.client.shell("mkdir -p " + var + "; mount -t tmpfs -o size=8m tmpfs " + var);
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.client.shell("cat /dev/zero > " + var + "/full"); // from now on nothing can be kept there
+    auto disturbances = rig::disturbances("198.51.100.50/24");
+    disturbances.push_back(
+        {"resolver file written in place", "exec 3>/etc/resolv.conf; sleep 0.1; echo nameserver 192.168.7.1 >&3"});
+    for (const auto& [name, command] : disturbances) {
+        SCOPED_TRACE(name);
+        world.client.shell(command);
+        EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+        EXPECT_EQ(world.lookUp("some.example"), "192.0.2.1\n");
+        EXPECT_EQ(world.inTheClear(), "");
+    }
+    EXPECT_FALSE(world.isReachedByNeighbours());
 }
 
 TEST_F(Scenario, TidiesUpAfterAllItsProcessesWereKilled) {

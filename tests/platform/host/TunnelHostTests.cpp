@@ -1,5 +1,7 @@
 #include "Machine.h"
 
+#include "rig/Disturbances.h"
+
 #include <algorithm>
 #include <atomic>
 #include <csignal>
@@ -99,24 +101,6 @@ TEST_F(TunnelHost, LetsNothingOutWhileSettingsChange) {
 }
 
 TEST_F(TunnelHost, HoldsWhateverOthersDoToTheNetwork) {
-    const std::pair<const char*, const char*> disturbances[] = {
-        {"device down and up", "ip link set tun0 down; ip link set tun0 up"},
-        {"device down", "ip link set tun0 down"},
-        {"device removed", "ip link del tun0"},
-        {"address removed", "ip addr flush dev tun0"},
-        {"tables emptied", "for t in 17001 17002; do ip route flush table $t; ip -6 route flush table $t; done"},
-        {"rules removed", "ip rule del priority 17000; ip -6 rule del priority 17000"},
-        {"firewall emptied", "nft flush ruleset"},
-        {"a rule before ours", "ip rule add priority 1 lookup main; sleep 0.1; ip rule del priority 1"},
-        {"IPv6 off and on", "sysctl net.ipv6.conf.all.disable_ipv6=1; sysctl net.ipv6.conf.all.disable_ipv6=0;"
-                            "ip addr add fd07::2/64 dev eth0; ip -6 route add default via fd07::1"},
-        {"new default route", "ip route replace default via 192.168.7.1"},
-        {"public lease", "ip addr add 203.0.113.50/24 dev eth0; sleep 0.1; ip addr del 203.0.113.50/24 dev eth0"},
-        {"public IPv6 prefix",
-         "ip addr add 2001:db8:9::2/64 dev eth0; sleep 0.1; ip addr del 2001:db8:9::2/64 dev eth0"},
-        {"lease in the network of the VPN's names",
-         "ip addr add 10.14.0.50/8 dev eth0; sleep 0.1; ip addr del 10.14.0.50/8 dev eth0"},
-    };
     Machine machine;
     machine.startTunnel();
     const std::string before = machine.networkState();
@@ -125,7 +109,7 @@ TEST_F(TunnelHost, HoldsWhateverOthersDoToTheNetwork) {
         while (context.sleep(100us))
             for (const char* address : {"203.0.113.9", "2001:db8:9::1", "10.14.0.1"}) machine.send(address);
     });
-    for (const auto& [name, command] : disturbances) {
+    for (const auto& [name, command] : rig::disturbances("203.0.113.50/24")) {
         SCOPED_TRACE(name);
         machine.host.shell(command);
         EXPECT_TRUE(rig::eventually([&] { return machine.networkState() == before; })) << before << "\nis now\n"

@@ -5,6 +5,7 @@
 // or ended with an error, with the machine's network as it was. Prints the seed, and stops at the first state in
 // between.
 
+#include "rig/Disturbances.h"
 #include "scenario/world/World.h"
 
 #include <csignal>
@@ -78,6 +79,17 @@ private:
     void silenceFilter() { world_.filterFaults.set({.silent = true}); }
     void wakeFilter() { world_.filterFaults.set({}); }
     void loseNames() { world_.losesNames = !world_.losesNames; }
+    void disturb() {
+        static const auto disturbances = rig::disturbances("198.51.100.50/24");
+        const auto& [name, command] =
+            disturbances[static_cast<std::size_t>(between(0, static_cast<int>(disturbances.size()) - 1))];
+        say("    " + name);
+        world_.client.shell(command);
+    }
+    void rewriteResolverFile() {
+        world_.client.shell(
+            fmt::format("exec 3>/etc/resolv.conf; sleep 0.{}; echo nameserver 192.168.7.1 >&3", between(0, 9)));
+    }
     void restart() {
         world_.tunnel->kill(between(0, 1) ? SIGKILL : SIGTERM);
         world_.tunnel->wait();
@@ -102,6 +114,8 @@ private:
             {"silence the filter service", &Endurance::silenceFilter},
             {"wake the filter service", &Endurance::wakeFilter},
             {"lose names, or no longer", &Endurance::loseNames},
+            {"other programs change the network", &Endurance::disturb},
+            {"another program writes the resolver file", &Endurance::rewriteResolverFile},
             {"restart", &Endurance::restart, true},
         };
         const Step& next = steps[between(0, std::size(steps) - 1)];
@@ -123,6 +137,7 @@ private:
         // Paused at the beginning, it may have been beside the tunnel too.
         const std::string beside = world_.inTheClear();
         if (state == "connected" && !mayLeave_ && !wasPaused_ && !beside.empty()) return "BAD: in the clear: " + beside;
+        if (state == "connected" && world_.isReachedByNeighbours()) return "BAD: reached by its neighbours";
         wasPaused_ = state == "paused";
         return state;
     }

@@ -13,15 +13,20 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr const char* webIPv6 = "2001:db8:9::1";
+constexpr int dnsPort = 53;
+
 constexpr const char* outsideAddresses[] = {World::web, "192.0.2.1", "192.0.2.8", "192.0.2.10", "192.0.2.11"};
 
 bool isServer(const std::string& address) {
     return address == World::serverAddress || address == World::reserveAddress;
 }
 
+bool isRouter(const std::string& address) { return address == "192.168.7.1" || address == "192.168.8.1"; }
+
 /// The link's own subnets, and what never leaves a link.
 bool isLocal(const std::string& address) {
-    for (const char* start : {"192.168.", "224.", "239.", "255.", "fe80:", "ff0", "::"})
+    for (const char* start : {"192.168.", "224.", "239.", "255.", "fe80:", "fd07:", "ff0", "::"})
         if (address.starts_with(start)) return true;
     return false;
 }
@@ -35,6 +40,9 @@ World::World() {
     rig::connect(client, "eth1", "192.168.8.2/24", gateway, "eth1", "192.168.8.1/24");
     rig::connect(gateway, "isp0", "203.0.113.2/30", serverHost, "eth0", std::string(serverAddress) + "/30");
     rig::connect(gateway, "isp1", "203.0.113.6/30", reserveHost, "eth0", std::string(reserveAddress) + "/30");
+    for (const char* address : {"fd07::1/64 dev eth0", "2001:db8:9::1/128 dev lo"})
+        gateway.ip("addr add " + std::string(address));
+    client.ip("addr add fd07::2/64 dev eth0");
     gateway.set("net/ipv4/ip_forward", "1");
     serverHost.ip("route add default via 203.0.113.2");
     reserveHost.ip("route add default via 203.0.113.6");
@@ -49,16 +57,21 @@ World::World() {
     for (const rig::Host* host : {&gateway, &serverHost, &reserveHost}) startFilter(*host);
     server = startServer(serverHost, serverAddress);
     reserve = startServer(reserveHost, reserveAddress);
-    for (const char* link : {"eth0", "eth1"}) links_.push_back(std::make_unique<rig::Capture>(client, link));
+    for (const char* link : {"eth0", "eth1"}) links_.push_back(std::make_unique<rig::Capture>(gateway, link));
     talker_ =
         platform::Task<>("user", [this](const platform::Context& context) { client.run([&] { talk(context); }); });
 }
 
 void World::talk(const platform::Context& context) const {
-    const platform::Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    const auto to = *platform::SocketAddress::from(web, 9);
+    const platform::SocketAddress targets[] = {*platform::SocketAddress::from(web, 9),
+                                               *platform::SocketAddress::from(webIPv6, 9),
+                                               *platform::SocketAddress::from("192.168.7.1", dnsPort)};
+    std::vector<platform::Descriptor> sockets;
+    for (const auto& to : targets) sockets.emplace_back(::socket(to.family(), SOCK_DGRAM | SOCK_CLOEXEC, 0));
     // Without a network the kernel refuses: that is no leak.
-    while (context.sleep(1ms)) ::sendto(socket.get(), "x", 1, 0, to.data(), to.size());
+    while (context.sleep(1ms))
+        for (std::size_t i = 0; i < sockets.size(); ++i)
+            ::sendto(sockets[i].get(), "x", 1, 0, targets[i].data(), targets[i].size());
 }
 
 std::unique_ptr<peer::Peer> World::startServer(const rig::Host& host, const std::string& address) {
@@ -133,6 +146,7 @@ void World::join(const std::string& interface) const {
     const std::string router = interface == "eth0" ? "192.168.7.1" : "192.168.8.1";
     client.ip("link set " + interface + " up");
     client.ip("route replace default via " + router + " dev " + interface + " metric 100");
+    client.shell("ip addr add fd07::2/64 dev eth0; ip -6 route add default via fd07::1"); // gone with the cable
     client.shell("echo nameserver " + router + " > /etc/resolv.conf");
 }
 
@@ -161,11 +175,23 @@ std::string World::insideAddress() const {
     return client.shell("ip route get " + std::string(web) + " | grep -o 'src [0-9.]*' | cut -c5- | tr -d '\\n'");
 }
 
+bool World::isReachedByNeighbours() const {
+    int status = 0;
+    for (const char* way : {"eth0 via 192.168.7.2", "eth1 via 192.168.8.2"}) {
+        const std::string route = insideAddress() + " dev " + way;
+        gateway.shell("ip route replace " + route + "; ping -c 1 -W 0.3 " + insideAddress(), &status);
+        gateway.shell("ip route del " + route);
+        if (status == 0) return true;
+    }
+    return false;
+}
+
 std::string World::inTheClear() {
     std::set<std::string> found;
     for (auto& link : links_)
         for (const auto& packet : link->take())
-            if (!isServer(packet.source) && !isServer(packet.destination) && !isLocal(packet.destination))
+            if (packet.destinationPort == dnsPort || (!isServer(packet.source) && !isRouter(packet.source) &&
+                                                      !isServer(packet.destination) && !isLocal(packet.destination)))
                 found.insert(packet.text() + "\n");
     return std::accumulate(found.begin(), found.end(), std::string());
 }

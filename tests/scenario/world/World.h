@@ -63,8 +63,11 @@ public:
     bool pings() const;
     /// The address that the machine's packets to the web come from: inside the tunnel, when that takes them.
     std::string insideAddress() const;
-    /// The user's packets that were seen outside the tunnel since the last call, one a line. Some program of the user's
-    /// always talks to `web`: a moment without the tunnel is seen.
+    /// Whether somebody on the local network gets an answer from that address.
+    bool isReachedByNeighbours() const;
+    /// The user's packets that the routers have seen outside the tunnel since the last call, one a line. Some program
+    /// of the user's always talks to `web`, to an IPv6 address, and to the DNS server of the local network: a moment
+    /// without the tunnel is seen.
     std::string inTheClear();
 
     /// The folder that stands for the machine's "/" to the program.
