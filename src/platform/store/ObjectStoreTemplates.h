@@ -151,7 +151,7 @@ void ObjectStore::unpack(const Property& property, F& value, Reading& reading) {
                 if (auto found = map->find(std::string(name)); found != map->end())
                     unpack(found->second, field, reading);
             });
-    } else if constexpr (std::is_arithmetic_v<F>) {
+    } else if constexpr (std::is_arithmetic_v<F> && !std::is_same_v<F, bool>) {
         value = property.number<F>().value_or(value);
     } else if (auto* same = property.as<F>()) {
         value = *same;

@@ -1,9 +1,9 @@
+#include "OnDisk.h"
 #include "TemporaryFolder.h"
 #include "coding/Record.h"
 #include "platform/Channel.h"
 #include "platform/Random.h"
 #include "platform/store/ObjectStore.h"
-#include "platform/store/OnDisk.h"
 
 #include <csignal>
 #include <cstring>
@@ -22,7 +22,8 @@ namespace {
 struct Street {
     std::string name;
     std::optional<int> number;
-    CODING_RECORD(Street, name, number)
+    bool isQuiet = true;
+    CODING_RECORD(Street, name, number, isQuiet)
 };
 
 struct Person {
@@ -98,7 +99,7 @@ TEST_F(ObjectStoreTest, ObjectsComeBackAsTheyWereStored) {
     full.nick = "";
     full.seen = Date{2};
     full.home = Street{"Main", 5};
-    full.past = {{"First", {}}, {"", 0}};
+    full.past = {{"First", {}, false}, {"", 0}};
     full.words = {"x", ""};
     full.notes = {{"k", "v"}};
     full.friend_ = person(2, "friend");

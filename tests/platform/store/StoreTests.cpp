@@ -1,9 +1,9 @@
+#include "OnDisk.h"
 #include "TemporaryFolder.h"
 #include "platform/Bundle.h"
 #include "platform/Channel.h"
 #include "platform/store/InstallationSecret.h"
 #include "platform/store/Keychain.h"
-#include "platform/store/OnDisk.h"
 #include "platform/store/Preferences.h"
 #include "platform/store/SharedNotifications.h"
 
