@@ -8,9 +8,9 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
-#include <unordered_map>
 #include <variant>
 
 struct sqlite3;
@@ -66,7 +66,8 @@ private:
     struct Finalizer {
         void operator()(sqlite3_stmt*) const;
     };
-    using Statements = std::unordered_multimap<std::string, std::unique_ptr<sqlite3_stmt, Finalizer>>;
+    // Ordered: texts of a thousand letters take longer to hash than to compare.
+    using Statements = std::multimap<std::string, std::unique_ptr<sqlite3_stmt, Finalizer>>;
 
     Database();
     Error lastError() const;
