@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <fstream>
+#include <list>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sstream>
 #include <stdexcept>
@@ -16,6 +18,8 @@ using platform::SocketAddress;
 using Clock = std::chrono::steady_clock;
 
 namespace {
+
+constexpr auto warmUp = std::chrono::seconds(2);
 
 Descriptor listener(const rig::Host& host, const std::string& address, int type, std::uint16_t port) {
     return host.run([&] {
@@ -60,11 +64,46 @@ std::vector<double> ping(const rig::Host& from, const SocketAddress& address, co
     return milliseconds;
 }
 
+/// One TCP connection under load.
+struct Flow {
+    Flow(const rig::Host& from, const Descriptor& listener, const SocketAddress& peer, const Load& load,
+         std::atomic<std::size_t>& received)
+        : sender(from.run([&] {
+              platform::DialOptions options;
+              options.control = [&](int socket) -> platform::Result<> {
+                  const std::string& name = load.congestion;
+                  if (!name.empty() && ::setsockopt(socket, IPPROTO_TCP, TCP_CONGESTION, name.data(),
+                                                    static_cast<socklen_t>(name.size())) != 0)
+                      return platform::fail(platform::lastPosixError(name));
+                  const auto rate = static_cast<std::uint64_t>(load.gigabitsPerSecond * 1e9 / 8 / load.flows);
+                  if (rate) ::setsockopt(socket, SOL_SOCKET, SO_MAX_PACING_RATE, &rate, sizeof rate);
+                  return {};
+              };
+              return platform::dialTcp(peer, options, Context().withTimeout(std::chrono::seconds(10))).value();
+          })),
+          receiver(::accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC)),
+          receiving("receive",
+                    [&](const Context&) {
+                        std::vector<std::uint8_t> buffer(256 * 1024);
+                        for (ssize_t size; (size = ::recv(receiver.get(), buffer.data(), buffer.size(), 0)) > 0;)
+                            received += static_cast<std::size_t>(size);
+                    }),
+          sending("send", [&](const Context& context) {
+              const std::vector<std::uint8_t> buffer(256 * 1024, 0x55);
+              while (platform::send(sender, buffer, context)) {
+              }
+              ::shutdown(sender.get(), SHUT_RDWR);
+              ::shutdown(receiver.get(), SHUT_RDWR); // what is still queued on a slow link doesn't count
+          }) {}
+
+    const Descriptor sender, receiver;
+    platform::Task<> receiving, sending;
+};
+
 } // namespace
 
 Measurement measure(const rig::Host& from, const rig::Host& to, const std::string& address,
-                    const std::vector<pid_t>& processes, std::chrono::duration<double> warmUp,
-                    std::chrono::duration<double> duration, bool pings) {
+                    const std::vector<pid_t>& processes, std::chrono::duration<double> duration, const Load& load) {
     constexpr std::uint16_t port = 5001;
     const auto peer = SocketAddress::from(address, port).value();
     const Descriptor streams = listener(to, address, SOCK_STREAM, port);
@@ -83,26 +122,12 @@ Measurement measure(const rig::Host& from, const rig::Host& to, const std::strin
     });
 
     std::atomic<std::size_t> received = 0;
-    const Descriptor sender =
-        from.run([&] { return platform::dialTcp(peer, {}, Context().withTimeout(std::chrono::seconds(10))).value(); });
-    const Descriptor receiver(::accept4(streams.get(), nullptr, nullptr, SOCK_CLOEXEC));
-    platform::Task<> receiving("receive", [&](const Context&) {
-        std::vector<std::uint8_t> buffer(256 * 1024);
-        for (ssize_t size; (size = ::recv(receiver.get(), buffer.data(), buffer.size(), 0)) > 0;)
-            received += static_cast<std::size_t>(size);
-    });
-    platform::Task<> sending("send", [&](const Context& context) {
-        const std::vector<std::uint8_t> buffer(256 * 1024, 0x55);
-        while (platform::send(sender, buffer, context)) {
-        }
-        ::shutdown(sender.get(), SHUT_RDWR);
-    });
+    std::list<Flow> flows;
+    for (int i = 0; i < load.flows; ++i) flows.emplace_back(from, streams, peer, load, received);
 
     std::this_thread::sleep_for(warmUp);
     std::vector<double> times;
-    platform::Task<> pinging("ping", [&](const Context& context) {
-        if (pings) times = ping(from, peer, context);
-    });
+    platform::Task<> pinging("ping", [&](const Context& context) { times = ping(from, peer, context); });
     const auto start = Clock::now();
     const std::size_t receivedBefore = received;
     const double cpuBefore = cpuSeconds(processes);
@@ -111,7 +136,8 @@ Measurement measure(const rig::Host& from, const rig::Host& to, const std::strin
     const double cpu = cpuSeconds(processes) - cpuBefore;
     const double seconds = std::chrono::duration<double>(Clock::now() - start).count();
     pinging = {};
-    sending = {};
+    for (const Flow& flow : flows) flow.sending.cancel();
+    flows.clear();
 
     Measurement result{bytes * 8 / 1e9 / seconds, cpu / (bytes / 1e9)};
     if (!times.empty()) {
@@ -119,4 +145,43 @@ Measurement measure(const rig::Host& from, const rig::Host& to, const std::strin
         result.pingWorst = times[times.size() * 99 / 100];
     }
     return result;
+}
+
+double smallPacketsPerSecond(const rig::Host& from, const rig::Host& to, const std::string& address,
+                             std::chrono::duration<double> duration) {
+    const auto peer = SocketAddress::from(address, 5002).value();
+    const Descriptor arriving = listener(to, address, SOCK_DGRAM, 5002);
+    const Descriptor socket = from.run([&] { return platform::dialUdp(peer, {}).value(); });
+    constexpr int size = 64 - 28, atOnce = 64;
+    std::atomic<std::size_t> received = 0;
+    platform::Task<> receiving("receive", [&](const Context& context) {
+        std::uint8_t buffers[atOnce][size];
+        iovec pieces[atOnce];
+        mmsghdr messages[atOnce] = {};
+        for (int i = 0; i < atOnce; ++i) {
+            pieces[i] = {buffers[i], size};
+            messages[i].msg_hdr.msg_iov = &pieces[i];
+            messages[i].msg_hdr.msg_iovlen = 1;
+        }
+        while (!context.done()) {
+            pollfd watched[] = {{arriving.get(), POLLIN, 0}, {context.descriptor(), POLLIN, 0}};
+            ::poll(watched, 2, -1);
+            if (const int count = ::recvmmsg(arriving.get(), messages, atOnce, MSG_DONTWAIT, nullptr); count > 0)
+                received += static_cast<std::size_t>(count);
+        }
+    });
+    platform::Task<> sending("send", [&](const Context& context) {
+        std::uint8_t buffer[size] = {};
+        iovec piece{buffer, size};
+        mmsghdr messages[atOnce] = {};
+        for (mmsghdr& message : messages) {
+            message.msg_hdr.msg_iov = &piece;
+            message.msg_hdr.msg_iovlen = 1;
+        }
+        while (!context.done()) ::sendmmsg(socket.get(), messages, atOnce, 0);
+    });
+    std::this_thread::sleep_for(warmUp);
+    const std::size_t before = received;
+    std::this_thread::sleep_for(duration);
+    return double(received - before) / duration.count();
 }

@@ -1,10 +1,10 @@
-// How fast one TCP connection runs through the tunnel, between two network namespaces on this machine, beside the
-// same link without a tunnel and wireguard-go as the reference:
+// How the tunnel carries traffic between two network namespaces on this machine, beside the same link without a tunnel
+// and wireguard-go as the reference:
 //
-//     bench_throughput SECONDS ROUNDS $(bench/throughput/fetch-reference)
+//     bench_throughput SECONDS ROUNDS $(bench/throughput/fetch-reference) [speed|small|slow|paced …]
 //
-// Needs root and a quiet machine; without the last argument there is no reference. Each tunnel end is a process of its
-// own, started afresh for each measurement.
+// Needs root and a quiet machine; "-" in the reference's place leaves it out, and without names all is measured. Each
+// tunnel end is a process of its own, started afresh for each measurement.
 
 #include "Load.h"
 #include "Process.h"
@@ -87,50 +87,91 @@ double median(std::vector<double> values) {
     return values[values.size() / 2];
 }
 
+/// What is measured, for every candidate in turn.
+struct Scene {
+    std::string name;
+    std::string title;
+    bool isUp = true;
+    Load load;
+    int interfaceMbits = 0; // of the client's way out; 0: as fast as it goes
+    bool isSmallPackets = false;
+};
+
+std::vector<Scene> allScenes() {
+    std::vector<Scene> scenes;
+    for (const bool isUp : {true, false})
+        for (const char* congestion : {"bbr", "cubic"})
+            scenes.push_back({"speed", std::string("one flow, ") + congestion, isUp, {1, congestion}});
+    scenes.push_back({"small", "64-byte packets", true, {}, 0, true});
+    for (const int rate : {20, 100})
+        for (const char* congestion : {"cubic", "bbr"})
+            for (const int flows : {1, 8})
+                scenes.push_back({"slow",
+                                  std::to_string(rate) + " Mbit/s, " + std::to_string(flows) +
+                                      (flows == 1 ? " flow, " : " flows, ") + congestion,
+                                  true,
+                                  {flows, congestion},
+                                  rate});
+    scenes.push_back({"paced", "1 Gbit/s, the client's CPU", false, {1, "", 1}});
+    return scenes;
+}
+
+Measurement play(const Scene& scene, const Candidate& candidate, std::chrono::duration<double> duration) {
+    const Hosts hosts;
+    if (scene.interfaceMbits) {
+        int status = 0;
+        // As on a usual card: a thousand packets wait when the line is full.
+        const std::string output = hosts.client.shell("tc qdisc add dev eth0 root tbf burst 16k limit 1500000 rate " +
+                                                          std::to_string(scene.interfaceMbits) + "mbit",
+                                                      &status);
+        if (status != 0) throw std::runtime_error(output);
+    }
+    const auto processes = candidate.start(hosts); // the server's end first
+    std::vector<pid_t> ids;
+    for (const auto& process : processes) ids.push_back(process->id());
+    if (scene.name == "paced" && !ids.empty()) ids = {ids.back()};
+    const rig::Host &from = scene.isUp ? hosts.client : hosts.server, &to = scene.isUp ? hosts.server : hosts.client;
+    const std::string address = candidate.network + (scene.isUp ? "1" : "2");
+    if (scene.isSmallPackets) return {smallPacketsPerSecond(from, to, address, duration) * 64 * 8 / 1e9};
+    return measure(from, to, address, ids, duration, scene.load);
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
     const double seconds = argc > 1 ? std::stod(argv[1]) : 3;
     const int rounds = argc > 2 ? std::stoi(argv[2]) : 3;
+    const std::vector<std::string> names(argv + std::min(argc, 4), argv + argc);
     if (const std::string why = rig::missingRights(); !why.empty()) {
         std::fprintf(stderr, "%s\n", why.c_str());
         return 1;
     }
     std::vector<Candidate> candidates = {
         {"link alone", [](const Hosts&) { return Processes(); }, "10.1.0."},
-        {"tellun, 1 worker", [](const Hosts& hosts) { return startTellun(hosts, 1); }, "10.8.0."},
-        {"tellun, 2 workers", [](const Hosts& hosts) { return startTellun(hosts, 2); }, "10.8.0."},
+        {"tellun", [](const Hosts& hosts) { return startTellun(hosts, 1); }, "10.8.0."},
     };
-
-    if (argc > 3)
+    if (argc > 3 && std::string(argv[3]) != "-")
         candidates.push_back({"wireguard-go",
                               [&](const Hosts& hosts) { return startReference(argv[3], hosts.client, hosts.server); },
                               "10.9.0."});
 
-    std::printf("%-20s %-5s %8s %10s %10s %10s\n", "", "", "Gbit/s", "CPU s/GB", "ping ms", "99 % ms");
-    for (const bool isUp : {true, false}) {
+    std::printf("%-30s %-4s %-13s %8s %9s %9s %9s\n", "", "", "", "Gbit/s", "CPU s/GB", "ping ms", "99 % ms");
+    for (const Scene& scene : allScenes()) {
+        if (!names.empty() && std::ranges::find(names, scene.name) == names.end()) continue;
         std::map<std::string, std::vector<Measurement>> results;
         for (int round = 0; round < rounds; ++round)
-            for (const Candidate& candidate : candidates) {
-                const Hosts hosts;
-                const auto processes = candidate.start(hosts);
-                std::vector<pid_t> ids;
-                for (const auto& process : processes) ids.push_back(process->id());
-                results[candidate.name].push_back(
-                    isUp ? measure(hosts.client, hosts.server, candidate.network + "1", ids, std::chrono::seconds(2),
-                                   std::chrono::duration<double>(seconds), true)
-                         : measure(hosts.server, hosts.client, candidate.network + "2", ids, std::chrono::seconds(2),
-                                   std::chrono::duration<double>(seconds), true));
-            }
+            for (const Candidate& candidate : candidates)
+                results[candidate.name].push_back(play(scene, candidate, std::chrono::duration<double>(seconds)));
         for (const Candidate& candidate : candidates) {
             auto of = [&](double Measurement::* value) {
                 std::vector<double> values;
                 for (const Measurement& result : results[candidate.name]) values.push_back(result.*value);
                 return median(values);
             };
-            std::printf("%-20s %-5s %8.2f %10.2f %10.2f %10.2f\n", candidate.name.c_str(), isUp ? "up" : "down",
-                        of(&Measurement::gigabitsPerSecond), of(&Measurement::cpuSecondsPerGigabyte),
-                        of(&Measurement::pingMedian), of(&Measurement::pingWorst));
+            std::printf("%-30s %-4s %-13s %8.3f %9.2f %9.2f %9.2f\n", scene.title.c_str(), scene.isUp ? "up" : "down",
+                        candidate.name.c_str(), of(&Measurement::gigabitsPerSecond),
+                        of(&Measurement::cpuSecondsPerGigabyte), of(&Measurement::pingMedian),
+                        of(&Measurement::pingWorst));
         }
         std::fflush(stdout);
     }

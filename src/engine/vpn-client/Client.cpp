@@ -6,7 +6,7 @@ namespace engine::vpn_client {
 
 using platform::fail;
 
-Client::Client(const Context& context) : ctx_(context.withCancel()) {}
+Client::Client(const Context& context) : ctx_(context.withCancel()), pathQueue_("engine path", ctx_.clock()) {}
 
 // MARK: connect and disconnect
 
@@ -33,12 +33,15 @@ Result<TunData> Client::connect(const Options& options) {
     }
     startRekeying();
     enableSelfhealing();
+    followPath();
     return session.TunData;
 }
 
 Result<> Client::Disconnect() {
     ctx_.cancel(); // before the lock: it ends the requests of whoever holds it
     std::lock_guard guard(operationMux_);
+    pathMonitor_.reset();
+    pathQueue_.stop();
     rekey_.reset();
     disableSelfhealing();
     device_.Stop();
@@ -54,6 +57,24 @@ void Client::startRekeying() {
         return updated;
     };
     rekey_.emplace(ctx_, RekeyTarget{session_, sessionUpdateMux_, state_, updateEncryption});
+}
+
+/// A host that notices another network reconnects after a while. A server that knows its clients by their keys needn't
+/// wait for that: it answers to where it hears them.
+void Client::followPath() {
+    auto monitor = platform::PathMonitor::start(
+        pathQueue_, [this, last = std::optional<platform::NetworkPath>()](const platform::NetworkPath& path) mutable {
+            if (path.status != platform::NetworkPath::Status::satisfied) return;
+            const bool isOther = last && last->availableInterfaces.front() != path.availableInterfaces.front();
+            last = path;
+            const auto session = session_.Current();
+            if (!isOther || !session) return;
+            if (device_.UpdateConn({}, {})) device_.Announce(session->TunData);
+        });
+    if (monitor)
+        pathMonitor_ = std::move(*monitor);
+    else
+        log::Error("follow the network: {}", monitor.error().text());
 }
 
 // MARK: reconnect

@@ -4,6 +4,7 @@
 #include "engine/vpn-client/DeviceManager.h"
 #include "engine/vpn-client/RekeyWorker.h"
 #include "engine/vpn-client/selfhealing/Service.h"
+#include "platform/network/PathMonitor.h"
 
 namespace engine::vpn_client {
 
@@ -43,6 +44,7 @@ private:
     Result<TunData> fullReconnect(const Options&);
     Result<> useNewSession(const Options&, const Session&, const SecretBytes& key);
     void startRekeying();
+    void followPath();
     void enableSelfhealing();
     Result<> startSelfhealing();
     void disableSelfhealing();
@@ -55,7 +57,9 @@ private:
     platform::Published<selfhealing::Service> selfhealing_;
     sessionManager session_;
     deviceManager device_;
-    std::optional<RekeyWorker> rekey_; // last: it uses the others
+    std::optional<RekeyWorker> rekey_; // uses the others
+    platform::Queue pathQueue_;
+    std::unique_ptr<platform::PathMonitor> pathMonitor_;
 };
 
 /// The control transports over which the server answers, in the order of the answers.

@@ -7,6 +7,15 @@
 
 namespace engine::vpn_engine {
 
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto flowing = 1ms; // between two arrivals
+constexpr auto gathering = 50us;
+
+} // namespace
+
 TransporterDecrypt::TransporterDecrypt(const Tunnel& tunnel, const Connections& connections,
                                        const platform::Published<crypto::Receive>& encryption)
     : tunnel_(tunnel), connections_(connections), encryption_(encryption),
@@ -56,6 +65,9 @@ bool TransporterDecrypt::read(platform::DatagramReceiver& receiver) {
             if (error != EAGAIN && ++failures_ > 16) workers_.context().sleep(std::chrono::milliseconds(10));
         }
         ::poll(watched_.data(), watched_.size(), -1);
+        // While traffic flows, a wake-up for nearly every datagram would cost more than the datagrams themselves.
+        if (const auto now = std::chrono::steady_clock::now(); now - std::exchange(lastArrival_, now) < flowing)
+            std::this_thread::sleep_for(gathering);
         eventfd_t count;
         if (watched_[sockets_.size()].revents) ::eventfd_read(wakeUp_.get(), &count);
     }

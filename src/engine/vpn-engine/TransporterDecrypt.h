@@ -42,6 +42,7 @@ private:
     std::vector<pollfd> watched_; // the sockets, then the wake-up and the end
     std::size_t next_ = 0;        // the socket whose turn it is
     int failures_ = 0;            // one after the other
+    std::chrono::steady_clock::time_point lastArrival_;
 
     OrderedWorkers workers_; // last, as they use the others
 };

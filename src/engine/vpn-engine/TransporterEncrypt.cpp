@@ -20,7 +20,8 @@ std::size_t connectionOf(platform::ByteView packet, std::size_t connections) {
 TransporterEncrypt::TransporterEncrypt(const Tunnel& tunnel, const Connections& connections,
                                        const platform::Published<crypto::Send>& encryption,
                                        const platform::Published<DNSPacketHandler>& dnsHandler)
-    : tunnel_(tunnel), connections_(connections), encryption_(encryption), dnsHandler_(dnsHandler) {}
+    : tunnel_(tunnel), connections_(connections), encryption_(encryption), dnsHandler_(dnsHandler),
+      queue_(tunnel.ifName) {}
 
 void TransporterEncrypt::work() {
     platform::TunReader reader(tunnel_.tun);
@@ -34,6 +35,7 @@ void TransporterEncrypt::work() {
 
         const auto encryption = encryption_.load();
         const auto dnsHandler = dnsHandler_.load();
+        platform::Duration waited{};
         for (auto packet = reader.next(); !packet.empty(); packet = reader.next()) {
             if (dnsHandler && isTaken(packet, dnsHandler.get())) continue;
             const std::size_t index = connectionOf(packet, connections_.size());
@@ -42,14 +44,15 @@ void TransporterEncrypt::work() {
             auto room = sender.room(size);
             if (room.empty()) {
                 workers_.await(ticket);
-                sender.send(connections_[index]->socket()->get());
+                waited += sender.send(connections_[index]->socket()->get());
                 room = sender.room(size);
             }
             if (const auto datagram = encryption->Encrypt(room, packet); !datagram.empty()) sender.add(datagram.size());
         }
         workers_.await(ticket);
         for (std::size_t i = 0; i < senders.size(); ++i)
-            if (!senders[i].empty()) senders[i].send(connections_[i]->socket()->get());
+            if (!senders[i].empty()) waited += senders[i].send(connections_[i]->socket()->get());
+        queue_.sent(waited);
         workers_.pass();
     }
     log::Debug("Stopped TransporterEncrypt worker");

@@ -3,6 +3,7 @@
 #include "engine/vpn-engine/ConnClient.h"
 #include "engine/vpn-engine/DNSPacketHandler.h"
 #include "engine/vpn-engine/OrderedWorkers.h"
+#include "engine/vpn-engine/TunQueue.h"
 #include "engine/vpn-engine/Tunnel.h"
 #include "engine/vpn-engine/crypto/Send.h"
 
@@ -42,6 +43,7 @@ private:
     const Connections& connections_;
     const platform::Published<crypto::Send>& encryption_;
     const platform::Published<DNSPacketHandler>& dnsHandler_;
+    TunQueue queue_; // for the worker whose turn it is
     OrderedWorkers workers_; // last, as they use the others
 };
 

@@ -26,11 +26,11 @@ void setOption(int descriptor, int level, int name, int value) {
 
 void tuneDatagramSocket(int descriptor) {
     // With the system's usual 200 KB, a TCP stream in the tunnel loses packets by the thousand.
-    constexpr int bufferSize = 4 << 20;
-    setOption(descriptor, SOL_SOCKET, SO_RCVBUF, bufferSize);
-    setOption(descriptor, SOL_SOCKET, SO_SNDBUF, bufferSize);
-    setOption(descriptor, SOL_SOCKET, SO_RCVBUFFORCE, bufferSize); // beyond the system's limit, if allowed
-    setOption(descriptor, SOL_SOCKET, SO_SNDBUFFORCE, bufferSize);
+    constexpr int received = 4 << 20;
+    setOption(descriptor, SOL_SOCKET, SO_RCVBUF, received);
+    setOption(descriptor, SOL_SOCKET, SO_RCVBUFFORCE, received); // beyond the system's limit, if allowed
+    // Whatever an upload puts here delays all other packets.
+    setOption(descriptor, SOL_SOCKET, SO_SNDBUF, 64 << 10);
     setOption(descriptor, IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_DONT);
     setOption(descriptor, SOL_UDP, UDP_GRO, 1);
 }
@@ -69,13 +69,14 @@ void DatagramSender::add(std::size_t size) {
     messages_.push_back({data, size, size, 1});
 }
 
-void DatagramSender::send(int descriptor, const sockaddr_in* peer) {
-    send(descriptor, peer, messages_);
+Duration DatagramSender::send(int descriptor, const sockaddr_in* peer) {
+    const Duration waited = send(descriptor, peer, messages_);
     messages_.clear();
     used_ = 0;
+    return waited;
 }
 
-void DatagramSender::send(int descriptor, const sockaddr_in* peer, std::span<const Message> messages) {
+Duration DatagramSender::send(int descriptor, const sockaddr_in* peer, std::span<const Message> messages) {
     mmsghdr headers[mostMessages];
     iovec pieces[mostMessages];
     alignas(cmsghdr) std::uint8_t controls[mostMessages][CMSG_SPACE(sizeof(std::uint16_t))];
@@ -99,6 +100,7 @@ void DatagramSender::send(int descriptor, const sockaddr_in* peer, std::span<con
         std::memcpy(CMSG_DATA(control), &segmentSize, sizeof segmentSize);
     }
 
+    Duration waited{};
     bool isRetry = false;
     for (std::size_t next = 0; next < messages.size();) {
         const int sent = ::sendmmsg(descriptor, &headers[next], static_cast<unsigned>(messages.size() - next), 0);
@@ -110,7 +112,10 @@ void DatagramSender::send(int descriptor, const sockaddr_in* peer, std::span<con
         if (errno == EINTR) continue;
         if (errno == EAGAIN) {
             pollfd writable{descriptor, POLLOUT, 0};
-            if (::poll(&writable, 1, 100) <= 0) return; // the link stands still
+            const auto start = std::chrono::steady_clock::now();
+            const bool hasRoom = ::poll(&writable, 1, 100) > 0;
+            waited += std::chrono::steady_clock::now() - start;
+            if (!hasRoom) return waited; // the link stands still
             continue;
         }
         const Message& refused = messages[next];
@@ -122,7 +127,7 @@ void DatagramSender::send(int descriptor, const sockaddr_in* peer, std::span<con
                 const std::size_t size = std::min(refused.segmentSize, refused.size - offset);
                 singles[i] = {refused.data + offset, size, size, 1};
             }
-            send(descriptor, peer, std::span(singles).first(refused.count));
+            waited += send(descriptor, peer, std::span(singles).first(refused.count));
         } else if (!isRetry) {
             // The error may come from an ICMP message about earlier datagrams, and nothing was sent.
             isRetry = true;
@@ -131,6 +136,7 @@ void DatagramSender::send(int descriptor, const sockaddr_in* peer, std::span<con
         isRetry = false;
         ++next;
     }
+    return waited;
 }
 
 DatagramReceiver::DatagramReceiver()

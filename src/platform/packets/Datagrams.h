@@ -3,6 +3,7 @@
 // do that, several go in one call.
 
 #include "platform/Bytes.h"
+#include "platform/Clock.h"
 
 #include <memory>
 #include <netinet/in.h>
@@ -11,8 +12,9 @@
 
 namespace platform {
 
-/// Prepares a socket for tunnelled traffic: large buffers, joined datagrams where the kernel has them, and
-/// datagrams that may be fragmented on their way. It works without any of these too.
+/// Prepares a socket for tunnelled traffic: a large buffer for what arrives, a small one for what leaves, joined
+/// datagrams where the kernel has them, and datagrams that may be fragmented on their way. It works without any of
+/// these too.
 void tuneDatagramSocket(int descriptor);
 
 /// Whether the kernel cuts one buffer into many datagrams.
@@ -29,9 +31,9 @@ public:
     void add(std::size_t size);
     bool empty() const { return messages_.empty(); }
 
-    /// Sends everything, to `peer` when the socket is not connected. Waits for room in the socket's buffer;
-    /// what can't be sent is lost.
-    void send(int descriptor, const sockaddr_in* peer = nullptr);
+    /// Sends everything, to `peer` when the socket is not connected. Waits for room in the socket's buffer, and returns
+    /// how long; what can't be sent is lost.
+    Duration send(int descriptor, const sockaddr_in* peer = nullptr);
 
 private:
     /// Datagrams of one size, but for the last one, which may be shorter.
@@ -41,7 +43,7 @@ private:
         std::size_t segmentSize;
         std::size_t count;
     };
-    static void send(int descriptor, const sockaddr_in* peer, std::span<const Message>);
+    static Duration send(int descriptor, const sockaddr_in* peer, std::span<const Message>);
 
     const bool joins_;
     std::unique_ptr<std::uint8_t[]> buffer_;

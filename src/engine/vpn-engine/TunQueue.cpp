@@ -1,0 +1,42 @@
+#include "engine/vpn-engine/TunQueue.h"
+
+#include <net/if.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+
+namespace engine::vpn_engine {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int shortLength = 30; // bundles, which are small ones on a slow link
+constexpr auto slowLink = 1ms;  // to make room for a bundle; a link of 1 Gbit/s needs half of that
+constexpr auto calm = 1s;       // without waiting, until the queue has its usual length again
+
+} // namespace
+
+TunQueue::TunQueue(std::string interfaceName)
+    : interfaceName_(std::move(interfaceName)), socket_(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {}
+
+void TunQueue::sent(platform::Duration waited) {
+    if (waited >= slowLink) {
+        lastWait_ = std::chrono::steady_clock::now();
+        if (!isShort_) shorten(true);
+    } else if (isShort_ && std::chrono::steady_clock::now() - lastWait_ > calm) {
+        shorten(false);
+    }
+}
+
+void TunQueue::shorten(bool isShort) {
+    isShort_ = isShort;
+    ifreq request{};
+    interfaceName_.copy(request.ifr_name, sizeof request.ifr_name - 1);
+    // Where this fails, as without a real device, the queue stays as it is.
+    if (isShort) usualLength_ = ::ioctl(socket_.get(), SIOCGIFTXQLEN, &request) == 0 ? request.ifr_qlen : 0;
+    if (usualLength_ <= shortLength) return;
+    request.ifr_qlen = isShort ? shortLength : usualLength_;
+    ::ioctl(socket_.get(), SIOCSIFTXQLEN, &request);
+}
+
+} // namespace engine::vpn_engine

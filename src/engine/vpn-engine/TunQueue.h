@@ -1,0 +1,31 @@
+#pragma once
+
+#include "platform/Clock.h"
+#include "platform/Descriptor.h"
+
+#include <string>
+
+namespace engine::vpn_engine {
+
+/// The queue in which the kernel keeps packets for the tunnel. Behind a slow link a long one delays every call and game
+/// by what an upload has put there; on a fast link a short one loses small packets. So it is short only while the link
+/// holds the tunnel up.
+class TunQueue {
+public:
+    /// For the interface of this name, in the network of the calling thread.
+    explicit TunQueue(std::string interfaceName);
+
+    /// To be called after each sending, by one thread at a time, with the time that it waited for the link.
+    void sent(platform::Duration waited);
+
+private:
+    void shorten(bool);
+
+    const std::string interfaceName_;
+    const platform::Descriptor socket_; // to ask the kernel by
+    int usualLength_ = 0;
+    bool isShort_ = false;
+    std::chrono::steady_clock::time_point lastWait_;
+};
+
+} // namespace engine::vpn_engine
