@@ -58,6 +58,11 @@ TEST_F(Scenario, SurvivesTheLossOfItsNetworkAndTheChangeToAnotherOne) {
 
     world.join("eth1");
     world.leave("eth0");
+    // The session moves after a second at the earliest; this server knows the client by its key, and needn't wait.
+    const auto left = std::chrono::steady_clock::now();
+    world.client.shell(std::string("ping -n -i 0.02 -c 1 -w 5 ") + World::web); // repeats until there is an answer
+    const std::chrono::duration<double> silence = std::chrono::steady_clock::now() - left;
+    EXPECT_LT(silence.count(), 0.9) << world.story();
     EXPECT_EQ(world.traffic(world.serverHost), "") << "in the other network\n" << world.story();
     EXPECT_EQ(world.inTheClear(), "");
 }
