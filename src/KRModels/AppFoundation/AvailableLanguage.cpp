@@ -1,7 +1,8 @@
 #include "KRModels/AppFoundation/AvailableLanguage.h"
 
+#include "KRModels/AppFoundation/StringHelpers.h"
+
 #include <unicode/locid.h>
-#include <unicode/unistr.h>
 
 namespace kestovane {
 
@@ -32,7 +33,7 @@ std::string getSystemLanguageFullName(AvailableLanguage language) {
     const icu::Locale locale(getLanguageIdentifier(language).c_str());
     icu::UnicodeString name;
     std::string text;
-    return locale.getDisplayName(locale, name).toTitle(nullptr, locale).toUTF8String(text);
+    return capitalized(locale.getDisplayName(locale, name).toUTF8String(text));
 }
 
 } // namespace kestovane

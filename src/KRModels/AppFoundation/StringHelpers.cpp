@@ -140,6 +140,10 @@ bool isCanonicallyEqual(const std::string& a, const std::string& b) {
 
 std::size_t characterCount(const std::string& text) { return characterEnds(text).size(); }
 
+std::string capitalized(const std::string& text) {
+    return utf8(UnicodeString::fromUTF8(text).toTitle(nullptr, icu::Locale::getRoot()));
+}
+
 std::vector<std::string> components(const std::string& text, std::int64_t withMaxLength) {
     std::vector<std::string> pieces;
     if (withMaxLength <= 0) return pieces;

@@ -31,6 +31,9 @@ std::string normalized(const std::string&, const std::optional<std::string>& loc
 bool isCanonicallyEqual(const std::string&, const std::string&);
 
 std::size_t characterCount(const std::string&);
+/// Every word with a capital letter in front.
+std::string capitalized(const std::string&);
+
 /// Pieces of `withMaxLength` characters; the last one may be shorter.
 std::vector<std::string> components(const std::string&, std::int64_t withMaxLength);
 /// `withPad` in front until the text has `toLength` characters.

@@ -1,12 +1,11 @@
 #include "KRModels/locations/WidgetCluster.h"
 
+#include "KRModels/AppFoundation/StringHelpers.h"
 #include "KRModels/locations/KRCluster.h"
 #include "Localizations/Connection.h"
 #include "Localizations/Localizable.h"
 
 #include <algorithm>
-#include <unicode/locid.h>
-#include <unicode/unistr.h>
 
 namespace kestovane {
 
@@ -31,12 +30,6 @@ WidgetCluster single(const KRCluster& cluster) {
             : coding::fromRaw<WidgetClusterType>(coding::rawValue(cluster.type)).value_or(WidgetClusterType::generic);
     if (cluster.dedicatedServer) widget.dedicatedServerIP = cluster.dedicatedServer->ip;
     return widget;
-}
-
-/// Every word with a capital letter.
-std::string capitalized(const std::string& text) {
-    std::string result;
-    return icu::UnicodeString::fromUTF8(text).toTitle(nullptr, icu::Locale::getRoot()).toUTF8String(result);
 }
 
 } // namespace
