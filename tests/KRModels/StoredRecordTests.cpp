@@ -1,5 +1,7 @@
 // How the records of the object database are made from those of the API and of the frameworks, and back.
 
+#include "KRModels/AppFoundation/AppRealm.h"
+#include "KRModels/AppFoundation/DBNetworkProfile.h"
 #include "KRModels/connection/VPNServer.h"
 #include "KRModels/connection/WebContentBlockerDeviceConfig.h"
 #include "KRModels/features/BreachAlerts.h"
@@ -108,4 +110,54 @@ TEST(OrvantaIDProfile, TheFirstPrimaryAddressCounts) {
     profile.emails[1].primary = profile.emails[2].primary = profile.emails[2].active = true;
     EXPECT_EQ(profile.getPrimaryEmail()->id, "2");
     EXPECT_EQ(profile.isEmailVerified(), false);
+}
+
+TEST(NetworkProfile, ComesBackFromTheDatabase) {
+    LocationCluster location;
+    location.id = platform::Uuid::random().text();
+    location.region = location.regionCode = "EU";
+    LocationCluster other = location;
+    other.id = platform::Uuid::random().text();
+    DBPrefetchedLocations suggested;
+    suggested.optimalLocations = {location, other};
+    suggested.prefetchDate = {5};
+    suggested.fastestOptimalServer.emplace("a.example").locationId = platform::Uuid::parse(other.id);
+
+    NetworkProfile profile{"Cafe:Guest", NetworkProfileType::cellular, "api.example"};
+    profile.prefetchedLocations = std::make_shared<PrefetchedLocations>(*PrefetchedLocations::from(suggested));
+    EXPECT_EQ(profile.prefetchedLocations->fastestOptimalLocation->id.text(), other.id);
+    EXPECT_EQ(profile.prefetchedLocations->fastestNeighbourLocation, nullptr);
+    profile.portScanData = {{KRVPNTransportLayer::tcp, 443, true}, {KRVPNTransportLayer::udp, 0, false}};
+    profile.preferredTransport = ControlTransportPreference::quic;
+    profile.preferredLinkMTU = 1400;
+
+    // Through a database, as the locations have a table of their own.
+    auto realm = getAppRealm();
+    ASSERT_TRUE(realm) << realm.error().text();
+    ASSERT_TRUE((*realm)->save(DBNetworkProfile(profile), platform::store::Existing::replaced));
+    DBNetworkProfile stored = **(*realm)->find<DBNetworkProfile>("cellular:Cafe:Guest");
+    const NetworkProfile again = NetworkProfile::from(stored);
+    EXPECT_EQ(std::tie(again.name, again.type, again.unrestrictedHost, again.portScanData, again.preferredTransport,
+                       again.preferredLinkMTU),
+              std::tie(profile.name, profile.type, profile.unrestrictedHost, profile.portScanData,
+                       profile.preferredTransport, profile.preferredLinkMTU));
+    ASSERT_TRUE(again.prefetchedLocations);
+    EXPECT_EQ(again.prefetchedLocations->optimalLocations[1]->id.text(), other.id);
+    // Who was fastest is not part of the value.
+    EXPECT_EQ(again.prefetchedLocations->fastestOptimalLocation->id.text(), location.id);
+
+    stored.type = "satellite";
+    stored.preferredTransport = "tcp80";
+    stored.preferredLinkMTU = 1ll << 40;
+    stored.portScanData[0].port = 65536;
+    stored.portScanData[1].transportLayer = "TCP";
+    stored.prefetchedLocations->neighbourCountries = {LocationCluster()}; // has no identifier
+    for (const auto& [key, name] : {std::pair("wifi:", "wifi"), std::pair("HomeNet", "HomeNet"), std::pair("::", "")}) {
+        stored.name = key;
+        EXPECT_EQ(NetworkProfile::from(stored).name, name);
+    }
+    const NetworkProfile damaged = NetworkProfile::from(stored);
+    EXPECT_EQ(damaged.type, NetworkProfileType::wifi);
+    EXPECT_EQ(damaged.portScanData, (std::vector<PortScanData>{{KRVPNTransportLayer::udp, 0, false}}));
+    EXPECT_FALSE(damaged.preferredTransport || damaged.preferredLinkMTU || damaged.prefetchedLocations);
 }

@@ -9,6 +9,7 @@
 namespace kestovane {
 
 class PrefetchedLocations;
+struct DBNetworkProfile;
 
 CODING_ENUM_NAMES(NetworkProfileType, ethernet, wifi, cellular)
 
@@ -34,6 +35,9 @@ struct NetworkProfile {
     std::vector<PortScanData> portScanData;
     std::optional<ControlTransportPreference> preferredTransport;
     std::optional<std::int32_t> preferredLinkMTU;
+
+    /// What is unknown or out of range in a stored profile is left out; an unknown kind is Wi-Fi.
+    static NetworkProfile from(const DBNetworkProfile&);
 };
 
 /// The current network, as the settings keep it.

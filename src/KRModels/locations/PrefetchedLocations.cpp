@@ -14,6 +14,12 @@ Locations converted(const std::vector<KRAPICluster>& clusters) {
     return locations;
 }
 
+Locations converted(const KRClusters& clusters) {
+    Locations locations;
+    for (const auto& cluster : clusters) locations.push_back(LocationCluster(*cluster, false));
+    return locations;
+}
+
 platform::store::Link<LocationCluster> fastest(const std::optional<VPNServer>& server, const Locations& among) {
     const std::string id = server && server->locationId ? server->locationId->text() : "";
     const auto found = std::ranges::find(among, id, [](const auto& location) { return location->id; });
@@ -28,11 +34,37 @@ DBPrefetchedLocations::DBPrefetchedLocations(const KRAPISuggestedLocations& sugg
     : optimalLocations(converted(suggested.optimal)), neighbourCountries(converted(suggested.foreign)),
       prefetchDate(prefetchDate), obfuscated(obfuscated), unrestricted(unrestricted) {}
 
+DBPrefetchedLocations::DBPrefetchedLocations(const PrefetchedLocations& locations)
+    : optimalLocations(converted(locations.optimalLocations)),
+      neighbourCountries(converted(locations.neighbourCountries)), prefetchDate(locations.prefetchDate),
+      obfuscated(locations.obfuscated), unrestricted(locations.unrestricted) {}
+
 platform::store::Link<LocationCluster> DBPrefetchedLocations::fastestOptimalLocation() const {
     return fastest(fastestOptimalServer, optimalLocations);
 }
 platform::store::Link<LocationCluster> DBPrefetchedLocations::fastestNeighbourLocation() const {
     return fastest(fastestNeighbourServer, neighbourCountries);
+}
+
+platform::Result<PrefetchedLocations> PrefetchedLocations::from(const DBPrefetchedLocations& stored) {
+    std::optional<platform::Error> error;
+    auto convert = [&](const platform::store::Link<LocationCluster>& location) -> std::shared_ptr<const KRCluster> {
+        if (error || !location) return nullptr;
+        auto cluster = KRCluster::from(*location);
+        if (cluster) return std::make_shared<const KRCluster>(std::move(*cluster));
+        error = cluster.error();
+        return nullptr;
+    };
+    PrefetchedLocations locations;
+    for (const auto& location : stored.optimalLocations) locations.optimalLocations.push_back(convert(location));
+    for (const auto& location : stored.neighbourCountries) locations.neighbourCountries.push_back(convert(location));
+    locations.fastestOptimalLocation = convert(stored.fastestOptimalLocation());
+    locations.fastestNeighbourLocation = convert(stored.fastestNeighbourLocation());
+    if (error) return platform::fail(*error);
+    locations.prefetchDate = stored.prefetchDate;
+    locations.obfuscated = stored.obfuscated;
+    locations.unrestricted = stored.unrestricted;
+    return locations;
 }
 
 } // namespace kestovane

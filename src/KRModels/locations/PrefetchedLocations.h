@@ -2,6 +2,7 @@
 // The locations that suit the user best in one network, fetched in advance.
 
 #include "KRModels/connection/VPNServer.h"
+#include "KRModels/locations/KRCluster.h"
 #include "KRModels/locations/LocationCluster.h"
 
 namespace kestovane {
@@ -31,6 +32,20 @@ struct DBPrefetchedLocations {
     /// That of the fastest server; without one in the list, the first.
     platform::store::Link<LocationCluster> fastestOptimalLocation() const;
     platform::store::Link<LocationCluster> fastestNeighbourLocation() const;
+};
+
+class PrefetchedLocations {
+public:
+    KRClusters optimalLocations;
+    KRClusters neighbourCountries;
+    std::shared_ptr<const KRCluster> fastestOptimalLocation; // null for none
+    std::shared_ptr<const KRCluster> fastestNeighbourLocation;
+    platform::Date prefetchDate;
+    bool obfuscated = false;
+    bool unrestricted = false;
+
+    /// Fails with the first location that can't be converted.
+    static platform::Result<PrefetchedLocations> from(const DBPrefetchedLocations&);
 };
 
 } // namespace kestovane
