@@ -1,8 +1,9 @@
 // What 10,000 locations cost to store and to load sorted by name: through the object database, in a plain and in an
-// encrypted file, and by hand-written SQLite calls with prepared statements.
+// encrypted file, and by hand-written SQLite calls with prepared statements; and how long it takes to hear of a change.
 
 #include "KRModels/locations/LocationCluster.h"
 #include "TemporaryFolder.h"
+#include "platform/Channel.h"
 #include "platform/store/ObjectStore.h"
 
 #include <benchmark/benchmark.h>
@@ -175,8 +176,32 @@ void plain(benchmark::State& state) {
     }
 }
 
+/// From storing a change of one location until an observer of all has heard of it, and of nothing else.
+void observedChange(benchmark::State& state) {
+    TemporaryFolder folder;
+    auto store =
+        *ObjectStore::open({.file = folder.path() / "objects.db", .classes = {&objectClass<LocationCluster>()}});
+    auto stored = store->transaction([&]() -> platform::Result<> {
+        for (const LocationCluster& location : locations())
+            if (auto done = store->save(location, Existing::refreshed); !done) return done;
+        return {};
+    });
+    platform::Channel<std::size_t> changes(10);
+    platform::Queue queue("observer");
+    auto observer = store->observe<LocationCluster>(queue, [&](const auto& change) {
+        changes.tryPut(change->modified.size() + change->inserted.size() + change->deleted.size());
+    });
+    if (!stored || !observer || changes.take() != 0) return state.SkipWithError("failed");
+    LocationCluster location = locations()[5000];
+    for (auto _ : state) {
+        ++location.load;
+        if (!store->save(location, Existing::refreshed) || changes.take() != 1) return state.SkipWithError("failed");
+    }
+}
+
 BENCHMARK(plain)->Unit(benchmark::kMillisecond)->MinTime(3)->UseRealTime();
 BENCHMARK_CAPTURE(objects, plainFile, false)->Unit(benchmark::kMillisecond)->MinTime(3)->UseRealTime();
 BENCHMARK_CAPTURE(objects, encryptedFile, true)->Unit(benchmark::kMillisecond)->MinTime(3)->UseRealTime();
+BENCHMARK(observedChange)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 } // namespace

@@ -12,6 +12,10 @@ namespace kestovane {
 struct KRCluster;
 enum class LocationCellOptimalType;
 
+/// What a location can be made from: one type of record serves the API and the SDK.
+using KRAPIClusterProtocol = KRAPICluster;
+using KRAPIUnrestrictedClusterDetailsProtocol = KRAPIUnrestrictedClusterDetails;
+
 struct LocationCluster {
     std::string id;         // an upper-case UUID
     std::int64_t load = 0;  // as the service reports it
@@ -44,7 +48,9 @@ struct LocationCluster {
                   countryHasSingleLocation, userCreatedLocation, isDeleted, isDedicatedIpRetired, exitLocation,
                   viaLocation, unrestrictedServers, dedicatedServerId, dedicatedServerIp, isAvailable)
     STORED_CLASS(LocationCluster, id)
-    static constexpr std::string_view storedKept[] = {"connectionsCount", "lastConnectionDate"};
+    /// The service knows nothing of these.
+    static constexpr std::string_view storedKept[] = {"connectionsCount", "lastConnectionDate", "isUnrestricted",
+                                                      "flagUrl"};
 
     LocationCluster() = default;
     /// A location of the service. A multi-hop one takes its own data from the entry server, and has the rest as its
