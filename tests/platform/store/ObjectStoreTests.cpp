@@ -6,7 +6,6 @@
 #include "platform/store/ObjectStore.h"
 
 #include <csignal>
-#include <cstring>
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <sched.h>
@@ -292,44 +291,59 @@ TEST_F(ObjectStoreTest, AFullDiskTakesNothingOfWhatIsStored) {
     EXPECT_EQ(status, 0);
 }
 
+namespace {
+
+// Transaction N of a program that is killed stores two people of age N, in one of 20 places.
+
+Result<> storeTwo(ObjectStore& store, std::int64_t number) {
+    return store.transaction([&]() -> Result<> {
+        Person one = person(static_cast<std::uint8_t>(number % 20), std::string(number % 7 * 1000, 'x'));
+        one.age = number;
+        if (auto done = store.save(one, Existing::replaced); !done) return done;
+        one.id.bytes[1] = 1;
+        return store.save(one, Existing::replaced);
+    });
+}
+
+/// The number of the last transaction, -1 before the first; nothing when some of what was stored is missing.
+std::optional<std::int64_t> lastStored(ObjectStore& store) {
+    auto people = store.all(&Person::age);
+    if (!people) return std::nullopt;
+    const std::int64_t last = people->empty() ? -1 : people->back().age;
+    if (std::ssize(*people) != 2 * std::min<std::int64_t>(last + 1, 20)) return std::nullopt;
+    for (std::int64_t i = 0; i < std::ssize(*people); ++i)
+        if ((*people)[people->size() - 1 - i].age != last - i / 2) return std::nullopt;
+    return last;
+}
+
+} // namespace
+
 TEST_F(ObjectStoreTest, AKilledProgramLeavesEveryFinishedTransaction) {
+    open();
     // One process reads all the time.
     int stop[2];
     ASSERT_EQ(::pipe(stop), 0);
-    {
-        open();
-    }
     const pid_t reader = ::fork();
     if (reader == 0) {
         ::close(stop[1]);
         auto store = open();
         pollfd end{stop[0], POLLIN, 0};
-        while (store && ::poll(&end, 1, 0) == 0) {
-            auto people = store->all<Person>();
-            if (!people || people->size() % 2 != 0) ::_exit(1); // they come in pairs
-        }
-        ::_exit(store ? 0 : 1);
+        while (::poll(&end, 1, 1) == 0)
+            if (!store || !lastStored(*store)) ::_exit(1);
+        ::_exit(0);
     }
     ::close(stop[0]);
 
-    std::int64_t count = 0;
+    std::int64_t stored = -1;
     for (int round = 0; round < 100; ++round) {
         int pipe[2];
         ASSERT_EQ(::pipe(pipe), 0);
         const pid_t writer = ::fork();
         if (writer == 0) {
             auto store = open();
-            for (std::int64_t next = count;; ++next) {
-                auto saved = store->transaction([&]() -> Result<> {
-                    Person one = person(0, std::string(next % 7 * 1000, 'x'));
-                    std::memcpy(&one.id.bytes[1], &next, sizeof next);
-                    one.age = next;
-                    if (auto done = store->save(one, Existing::replaced); !done) return done;
-                    one.id.bytes[0] = 1;
-                    return store->save(one, Existing::replaced);
-                });
-                if (!saved || ::write(pipe[1], &next, sizeof next) != sizeof next) ::_exit(1);
-            }
+            for (std::int64_t next = stored + 1; store && storeTwo(*store, next); ++next)
+                if (::write(pipe[1], &next, sizeof next) != sizeof next) break;
+            ::_exit(1);
         }
         ::close(pipe[1]);
         std::int64_t finished = -1;
@@ -342,11 +356,8 @@ TEST_F(ObjectStoreTest, AKilledProgramLeavesEveryFinishedTransaction) {
 
         auto store = open();
         ASSERT_TRUE(store);
-        auto people = store->all<Person>();
-        ASSERT_TRUE(people) << people.error().text();
-        ASSERT_GE(std::ssize(*people), 2 * (finished + 1)) << "round " << round;
-        ASSERT_EQ(people->back().age, std::ssize(*people) / 2 - 1);
-        count = std::ssize(*people) / 2;
+        stored = lastStored(*store).value_or(-1);
+        ASSERT_GE(stored, finished) << "round " << round;
     }
     ::close(stop[1]);
     int status = -1;
