@@ -1,8 +1,8 @@
 #include "platform/Machine.h"
 
-#include <atomic>
 #include <cstdio>
 #include <fstream>
+#include <mutex>
 #include <sys/utsname.h>
 
 namespace platform {
@@ -25,14 +25,22 @@ SystemVersion kernelVersion() {
     return version;
 }
 
-std::atomic<SystemVersion>& version() {
-    static std::atomic<SystemVersion> version = kernelVersion();
+std::mutex mutex;
+
+SystemVersion& version() {
+    static SystemVersion version = kernelVersion();
     return version;
 }
 
 } // namespace
 
-SystemVersion SystemVersion::current() { return version(); }
-void SystemVersion::setCurrent(SystemVersion other) { version() = other; }
+SystemVersion SystemVersion::current() {
+    std::lock_guard guard(mutex);
+    return version();
+}
+void SystemVersion::setCurrent(SystemVersion other) {
+    std::lock_guard guard(mutex);
+    version() = other;
+}
 
 } // namespace platform

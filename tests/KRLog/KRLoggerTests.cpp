@@ -6,6 +6,8 @@
 #include "LogFixture.h"
 #include "platform/Queue.h"
 
+#include <thread>
+
 using namespace kestovane;
 
 class KRLoggerTest : public LogFixture {
@@ -41,6 +43,28 @@ TEST_F(KRLoggerTest, WritesWhatTheLevelsLetThrough) {
     EXPECT_EQ(console, "[Settings] [Error] > password=[REDACTED]\n");
     EXPECT_EQ(proxy->currentLogFilePath(), folder.path() / "var/lib/tellun/groups/group/Library/Caches/Diagnostics/" /
                                                "Settings/Settings-2025-03-01.log");
+}
+
+TEST_F(KRLoggerTest, FilterCanBeReplacedWhileOthersLog) {
+    struct Filter : KRLogFilterProtocol {
+        explicit Filter(bool passes) : passes(passes) {}
+        const bool passes;
+        void prepare(std::string_view) override {}
+        bool shouldLog(std::string_view) override { return passes; }
+    };
+    const KRLogger logger(settings, proxy, LogLevel::off, LogLevel::error);
+    std::atomic<bool> isOver = false;
+    std::thread other([&] {
+        while (!isOver) logger.error("while they change", {.async = false});
+    });
+    for (int i = 0; i < 1000; ++i) proxy->setLogFilter(std::make_shared<Filter>(i % 2 == 0));
+    isOver = true;
+    other.join();
+    console.clear();
+    logger.error("kept back");
+    proxy->setLogFilter(nullptr);
+    logger.error("written");
+    EXPECT_EQ(console, "[Settings] [Error] > written\n");
 }
 
 TEST_F(KRLoggerTest, BannerNamesTheProgramAndItsFile) {

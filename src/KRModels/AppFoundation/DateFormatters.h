@@ -30,7 +30,7 @@ std::string mediumDateOnly(platform::Date, const std::string& locale);
 /// "Yesterday at 14:05", "1 May 2024 at 14:05"
 std::string relativeLongDateAndShortTime(platform::Date, const std::string& locale);
 
-/// "Today 14:05", "May 1, 2024 at 2:05 PM", with the clock that the locale has; the system's when there is none.
+/// "Today at 14:05", "May 1, 2024 at 2:05 PM", with the clock that the locale has; the system's when there is none.
 std::string formattedRelativeDateTime(platform::Date, const std::optional<std::string>& locale = {},
                                       const platform::Clock& clock = platform::Clock::system());
 /// Always with the date.

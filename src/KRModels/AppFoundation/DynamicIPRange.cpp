@@ -1,8 +1,15 @@
 #include "KRModels/AppFoundation/DynamicIPRange.h"
 
+#include "Localizations/Countries.h"
+#include "Localizations/DynamicIP.h"
+
 namespace kestovane {
 
 std::string countryCode(DynamicIPCountry country) { return std::string(coding::rawValue(country)); }
+
+std::string localizedName(DynamicIPCountry country) {
+    return L10n::tr(L10n::Countries::_table, coding::rawValue(country));
+}
 
 std::vector<DynamicIPCountry> countries(DynamicIPRegion region) {
     using enum DynamicIPCountry;
@@ -16,7 +23,24 @@ std::vector<DynamicIPCountry> countries(DynamicIPRegion region) {
     return {begin(which), begin(which + 1)};
 }
 
+std::string displayName(DynamicIPRegion region) {
+    switch (region) {
+    case DynamicIPRegion::northAmerica: return L10n::DynamicIP::regionNorthAmerica();
+    case DynamicIPRegion::southAmerica: return L10n::DynamicIP::regionSouthAmerica();
+    case DynamicIPRegion::northEurope: return L10n::DynamicIP::regionNorthEurope();
+    case DynamicIPRegion::westEurope: return L10n::DynamicIP::regionWestEurope();
+    case DynamicIPRegion::eastEurope: return L10n::DynamicIP::regionEastEurope();
+    case DynamicIPRegion::southEurope: return L10n::DynamicIP::regionSouthEurope();
+    case DynamicIPRegion::asia: return L10n::DynamicIP::regionAsia();
+    case DynamicIPRegion::africa: return L10n::DynamicIP::regionAfrica();
+    case DynamicIPRegion::oceania: return L10n::DynamicIP::regionOceania();
+    }
+    return "";
+}
+
 std::string linkIdentifier(DynamicIPRegion region) { return "region:" + std::string(coding::rawValue(region)); }
+
+ClickableItem clickableItem(DynamicIPRegion region) { return {displayName(region), linkIdentifier(region)}; }
 
 std::optional<DynamicIPRange> DynamicIPRangeSegmentMapping::range(std::int64_t forIndex) {
     const auto ranges = coding::allCases<DynamicIPRange>();

@@ -22,6 +22,8 @@ std::vector<std::string> mainAppSupportedLocales();
 /// That of the region's own language by its name: "de_DE" in Germany; absent where there is none, as for "us_US".
 std::optional<std::string> currentRegionLocale();
 
+enum class CharacterDirection { unknown, leftToRight, rightToLeft, topToBottom, bottomToTop };
+CharacterDirection characterDirection(const std::string& identifier);
 bool isRTLCharacterDirection(const std::string& identifier);
 /// "EUR"; absent when the locale names no region.
 std::optional<std::string> actualCurrencyCode(const std::string& identifier);

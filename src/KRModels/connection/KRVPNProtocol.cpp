@@ -1,6 +1,7 @@
 #include "KRModels/connection/KRVPNProtocol.h"
 
 #include "BundleUtils/BuildFlavour.h"
+#include "BundleUtils/BundleUtils.h"
 
 namespace kestovane {
 
@@ -47,6 +48,13 @@ std::string pluginName(KRVPNProtocol protocol) {
     case tellun: return "Kestovane. Tellun";
     }
     return "";
+}
+
+std::optional<std::filesystem::path> pluginPath(KRVPNProtocol protocol) {
+    if (protocol == ike) return "/usr/libexec/neagent";
+    const auto path = BundleUtils::mainApp().resources / "PlugIns" / (pluginName(protocol) + ".appex");
+    std::error_code error;
+    return std::filesystem::exists(path, error) ? std::optional(path) : std::nullopt;
 }
 
 std::string localizedDescription(KRVPNProtocol protocol) { return std::string(coding::rawValue(protocol)); }

@@ -5,6 +5,7 @@
 #include "coding/Enum.h"
 
 #include <cstdint>
+#include <filesystem>
 
 namespace kestovane {
 
@@ -36,6 +37,8 @@ bool supportsTransferByteTelemetry(KRVPNProtocol);
 /// The last part of the identifier of the process that runs the protocol, and the plug-in's file name.
 std::string plugInBundleIDSuffix(KRVPNProtocol);
 std::string pluginName(KRVPNProtocol);
+/// The program that runs the protocol; nothing when it is not installed.
+std::optional<std::filesystem::path> pluginPath(KRVPNProtocol);
 
 /// For the user's eyes; with a transport, "OpenVPN (UDP)".
 std::string localizedDescription(KRVPNProtocol);

@@ -1,0 +1,29 @@
+#include "KRModels/AppFoundation/Timestamp.h"
+
+#include "coding/IsoDate.h"
+#include "coding/Json.h"
+
+#include <algorithm>
+#include <charconv>
+
+std::optional<platform::Date> kestovane::getDateFromTimestamp(std::string_view text) {
+    const std::size_t point = text.find('.');
+    if (point == text.npos) return coding::fromIsoText(text);
+    const std::size_t end = std::min(text.find_first_not_of("0123456789", point + 1), text.size());
+    auto date = coding::fromIsoText(std::string(text.substr(0, point)).append(text.substr(end)));
+    if (!date || end == point + 1) return std::nullopt;
+    double fraction = 0;
+    std::from_chars(text.data() + point, text.data() + end, fraction);
+    return *date + fraction;
+}
+
+using kestovane::Timestamp;
+
+coding::Json coding::Codec<Timestamp>::encode(const Timestamp& date) { return isoText(date); }
+
+platform::Result<Timestamp> coding::Codec<Timestamp>::decode(const Json& json, const Path& path) {
+    Result<std::string> text = coding::decode<std::string>(json, path);
+    if (!text) return platform::fail(text.error());
+    if (auto date = kestovane::getDateFromTimestamp(*text)) return Timestamp(*date);
+    return platform::fail(decodingError(DecodingError::Kind::dataCorrupted, path, "Invalid date format: " + *text));
+}
