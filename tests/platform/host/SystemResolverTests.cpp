@@ -1,0 +1,89 @@
+#include "platform/host/SystemResolver.h"
+
+#include "SystemBus.h"
+
+#include <gmock/gmock.h>
+
+using platform::tunnel::DnsSettings;
+using testing::ElementsAre;
+namespace SystemResolver = platform::host::SystemResolver;
+
+namespace {
+
+/// Links have search domains; what is set for link 7 is kept.
+class Resolver {
+public:
+    void setDomains(std::vector<std::string> domains) {
+        service_.locked([&](sd_bus*) { return others_ = std::move(domains); });
+    }
+    /// The first byte of each server's address, and the domains, since the last call.
+    std::vector<std::string> takeChanges() {
+        return service_.locked([&](sd_bus*) { return std::exchange(changes_, {}); });
+    }
+
+private:
+    static int getDomains(sd_bus*, const char*, const char*, const char*, sd_bus_message* reply, void* self,
+                          sd_bus_error*) {
+        const auto& resolver = *static_cast<Resolver*>(self);
+        sd_bus_message_open_container(reply, 'a', "(isb)");
+        for (const std::string& domain : resolver.others_) sd_bus_message_append(reply, "(isb)", 2, domain.c_str(), 0);
+        for (const std::string& domain : resolver.own_) sd_bus_message_append(reply, "(isb)", 7, domain.c_str(), 1);
+        return sd_bus_message_close_container(reply);
+    }
+    static int setServers(sd_bus_message* call, void* self, sd_bus_error*) {
+        int link = 0, family = 0;
+        const void* address = nullptr;
+        std::size_t size = 0;
+        sd_bus_message_read(call, "i", &link);
+        sd_bus_message_enter_container(call, 'a', "(iay)");
+        while (sd_bus_message_enter_container(call, 'r', "iay") > 0) {
+            sd_bus_message_read(call, "i", &family);
+            sd_bus_message_read_array(call, 'y', &address, &size);
+            sd_bus_message_exit_container(call);
+            static_cast<Resolver*>(self)->changes_.push_back(
+                std::to_string(static_cast<const std::uint8_t*>(address)[0]));
+        }
+        return sd_bus_reply_method_return(call, "");
+    }
+    static int setLinkDomains(sd_bus_message* call, void* self, sd_bus_error*) {
+        auto& resolver = *static_cast<Resolver*>(self);
+        resolver.own_.clear();
+        int link = 0, isForRoutingOnly = 0;
+        const char* domain = nullptr;
+        sd_bus_message_read(call, "i", &link);
+        sd_bus_message_enter_container(call, 'a', "(sb)");
+        while (sd_bus_message_read(call, "(sb)", &domain, &isForRoutingOnly) > 0) {
+            resolver.own_.push_back(domain);
+            resolver.changes_.push_back((isForRoutingOnly ? "~" : "") + std::string(domain));
+        }
+        return sd_bus_reply_method_return(call, "");
+    }
+
+    static constexpr sd_bus_vtable table[] = {
+        SD_BUS_VTABLE_START(0),
+        SD_BUS_PROPERTY("Domains", "a(isb)", getDomains, 0, 0),
+        SD_BUS_METHOD("SetLinkDNS", "ia(iay)", "", setServers, SD_BUS_VTABLE_UNPRIVILEGED),
+        SD_BUS_METHOD("SetLinkDomains", "ia(sb)", "", setLinkDomains, SD_BUS_VTABLE_UNPRIVILEGED),
+        SD_BUS_VTABLE_END,
+    };
+    std::vector<std::string> own_, others_, changes_;
+    BusService service_{"org.freedesktop.resolve1", "/org/freedesktop/resolve1", "org.freedesktop.resolve1.Manager",
+                        table, this};
+};
+
+TEST(SystemResolverTest, LeavesNoDomainToOtherNetworks) {
+    const SystemBus bus;
+    if (!bus.isRunning()) GTEST_SKIP() << "NOT TESTED: there is no dbus-daemon";
+    Resolver resolver;
+    const DnsSettings settings{{"10.0.0.1", "fd00::1"}, {""}};
+    resolver.setDomains({"lan"});
+    ASSERT_TRUE(SystemResolver::use(7, settings));
+    EXPECT_THAT(resolver.takeChanges(), ElementsAre("10", "253", "~.", "~lan"));
+    resolver.setDomains({"lan", "com"});
+    ASSERT_TRUE(SystemResolver::restore(7, settings));
+    EXPECT_THAT(resolver.takeChanges(), ElementsAre("10", "253", "~.", "~com", "~lan"));
+    ASSERT_TRUE(SystemResolver::restore(7, settings));
+    EXPECT_THAT(resolver.takeChanges(), ElementsAre());
+}
+
+} // namespace
