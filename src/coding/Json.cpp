@@ -67,7 +67,7 @@ Result<Json> parse(std::string_view text, Rest rest) {
         } else if (c == '"') {
             inText = true;
         } else if (c == '{' || c == '[') {
-            if (++depth > 500) return fail(decodingError(Kind::dataCorrupted, {}, "nested too deeply"));
+            if (++depth > 512) return fail(decodingError(Kind::dataCorrupted, {}, "nested too deeply"));
         } else if (c == '}' || c == ']') {
             if (--depth == 0 && rest == Rest::ignored) text = text.substr(0, i + 1);
         }

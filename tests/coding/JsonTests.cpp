@@ -108,7 +108,8 @@ TEST(JsonTest, MalformedInputFailsAtItsPlace) {
     EXPECT_FALSE(parse("{"));
     EXPECT_FALSE(parse("{} {"));
     EXPECT_EQ(textOf(*parse(R"({"a":"}"} {)", Rest::ignored)), R"({"a":"}"})");
-    EXPECT_FALSE(parse(std::string(1'000'000, '[')));
+    EXPECT_TRUE(parse(std::string(512, '[') + std::string(512, ']')));
+    EXPECT_FALSE(parse(std::string(513, '[') + std::string(513, ']')));
 }
 
 TEST(JsonTest, MessagesAreObjectsWithOneKey) {

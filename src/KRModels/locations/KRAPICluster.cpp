@@ -1,5 +1,7 @@
 #include "KRModels/locations/KRAPICluster.h"
 
+#include "platform/Chain.h"
+
 #include <map>
 #include <set>
 
@@ -9,10 +11,7 @@ std::string KRAPIUnrestrictedClusterDetails::description() const {
     return "KRAPIUnrestrictedClusterDetails(id: \"" + id.text() + "\", entryIPValue: \"" + entry.value + "\")";
 }
 
-KRAPICluster::~KRAPICluster() {
-    // One link after the other: a long chain must not end the process.
-    for (auto next = std::move(transitCluster); next && next.use_count() == 1;) next = std::move(next->transitCluster);
-}
+KRAPICluster::~KRAPICluster() { platform::releaseChain(transitCluster, &KRAPICluster::transitCluster); }
 
 std::vector<KRAPICluster> KRAPICluster::resolveCountryHasSingleLocationFlag(const std::vector<KRAPICluster>& clusters) {
     struct Cities {

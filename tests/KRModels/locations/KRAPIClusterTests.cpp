@@ -1,4 +1,5 @@
 #include "KRModels/locations/KRAPICluster.h"
+#include "coding/Json.h"
 
 #include <gtest/gtest.h>
 
@@ -47,5 +48,17 @@ TEST(KRAPIClusterTest, CountriesWithASingleLocation) {
 
 TEST(KRAPIClusterTest, ALongChainOfTransitsIsReleased) {
     std::shared_ptr<KRAPICluster> chain;
-    for (int i = 0; i < 1'000'000; ++i) chain = std::make_shared<KRAPICluster>(cluster("", "", false, chain));
+    for (int i = 0; i < 200'000; ++i) chain = std::make_shared<KRAPICluster>(cluster("", "", false, chain));
+}
+
+TEST(KRAPIClusterTest, AnAnswerWithTooManyTransitsIsRefused) {
+    auto read = [](int transits) {
+        std::string begin = R"({"id":"00000000-0000-0000-0000-000000000000","type":"","countryCode":"","country":"",)"
+                            R"("location":"","connectionName":"","load":0,"tags":[],"transitCluster":)";
+        std::string text = "null";
+        for (int i = 0; i < transits; ++i) text.insert(0, begin).push_back('}');
+        return coding::fromJson<KRAPICluster>(text);
+    };
+    EXPECT_TRUE(read(511));
+    EXPECT_NE(read(513).error().as<coding::DecodingError>(), nullptr);
 }

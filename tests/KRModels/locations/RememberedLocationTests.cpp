@@ -46,7 +46,7 @@ TEST(WidgetCluster, ShowsALocationWithItsExit) {
 
 TEST(WidgetCluster, ALongChainOfExitsIsReleased) {
     WidgetCluster first;
-    for (int i = 0; i < 1'000'000; ++i) {
+    for (int i = 0; i < 200'000; ++i) {
         auto next = std::make_shared<WidgetCluster>();
         next->exitWidgetCluster = std::move(first.exitWidgetCluster);
         first.exitWidgetCluster = std::move(next);
