@@ -33,7 +33,8 @@ public:
     std::string Encodings;    // for "Accept-Encoding"
     std::string ForwardSocket; // a local stream socket that every connection goes through
     std::string ServerName;    // for TLS
-    /// TLS 1.3 with a post-quantum key exchange only, and every response must be signed.
+    /// TLS 1.3 with a post-quantum key exchange only; the server must prove itself before it learns of a request, and
+    /// sign every response.
     bool PQSOnly = false;
     std::string PQSRootFile; // the pinned root: a PEM file, or
     std::string PQSRootCert; // its text

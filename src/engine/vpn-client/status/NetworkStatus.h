@@ -11,9 +11,9 @@ namespace engine::status {
 
 using SocketHook = std::function<bool(int descriptor)>;
 
-/// True when one of the deployment's check targets accepts a TCP connection made from `localAddress` (with or
-/// without a prefix length) through the interface. Posts `nonetCheckSuccess` or `nonetCheckFailure`, unless
-/// `context` ended.
+/// True when one of the deployment's check targets accepts a TCP connection made from `localAddress` (with or without a
+/// prefix length) through the interface; where there is none of that name, the connection takes the machine's usual
+/// way. Posts `nonetCheckSuccess` or `nonetCheckFailure`; neither when `context` ended before an answer.
 platform::Result<bool> IsNetworkAvailable(const std::string& localAddress, const std::string& interfaceName,
                                           const platform::Context& context = platform::Context());
 
