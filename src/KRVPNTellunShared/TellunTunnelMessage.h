@@ -2,10 +2,8 @@
 // The commands that the application sends to the running tunnel, and the replies that belong to them, as JSON:
 // {"pause":{"seconds":300}}.
 
-#include "KRModels/connection/KeychainReferences.h"
+#include "KRModels/connection/TunnelProviderMessage.h"
 #include "KRModels/connection/VpnSessionInfo.h"
-
-#include <variant>
 
 namespace kestovane {
 
@@ -28,12 +26,6 @@ struct SetVpnSessionInfo {
     VpnSessionInfo session;
     CODING_CASE_KEYS(SetVpnSessionInfo, "setVpnSessionInfo", (session, "_0"))
 };
-struct GetVpnSessionInfo {
-    CODING_CASE(GetVpnSessionInfo, "getVpnSessionInfo")
-};
-struct CompleteVpnSessionInfo {
-    CODING_CASE(CompleteVpnSessionInfo, "completeVpnSessionInfo")
-};
 struct SetDareSettings {
     DARESettings settings;
     CODING_CASE_KEYS(SetDareSettings, "dareSettings", (settings, "_0"))
@@ -41,23 +33,6 @@ struct SetDareSettings {
 struct SavePasswordRef {
     std::string password;
     CODING_CASE(SavePasswordRef, "savePasswordRef", password)
-};
-struct EnableWebContentBlocker {
-    std::int64_t categories = 0; // a mask
-    std::optional<std::string> filterApiAddress;
-    CODING_CASE_KEYS(EnableWebContentBlocker, "enableWebContentBlocker", (categories, "_0"),
-                     (filterApiAddress, "filterApiAddress"))
-};
-struct DisableWebContentBlocker {
-    CODING_CASE(DisableWebContentBlocker, "disableWebContentBlocker")
-};
-struct UpdateWebContentBlockerCategories {
-    std::int64_t categories = 0;
-    CODING_CASE_KEYS(UpdateWebContentBlockerCategories, "updateWebContentBlockerCategories", (categories, "_0"))
-};
-struct SaveWebContentBlockerCredentials {
-    WebContentBlockerAccountRefRequest account;
-    CODING_CASE_KEYS(SaveWebContentBlockerCredentials, "saveWebContentBlockerCredentials", (account, "_0"))
 };
 
 } // namespace command
