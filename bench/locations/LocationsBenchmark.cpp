@@ -1,5 +1,5 @@
 // What the location picker costs with 5,000 locations: each letter of a search term, beside reading the same locations
-// from the API's JSON. "of reading" is the part of that time which one call takes.
+// from the API's JSON.
 
 #include "KRModels/Settings/KRSettings.h"
 #include "KRModels/locations/ClusterListModel.h"
@@ -67,6 +67,10 @@ KRClusters open(const std::vector<KRAPICluster>& records) {
     return clusters;
 }
 
+double secondsSince(std::chrono::steady_clock::time_point start) {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
 /// The shortest of ten runs.
 double readingSeconds() {
     static const double seconds = [] {
@@ -74,28 +78,25 @@ double readingSeconds() {
         for (int i = 0; i < 10; ++i) {
             auto start = std::chrono::steady_clock::now();
             benchmark::DoNotOptimize(read());
-            shortest =
-                std::min(shortest, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+            shortest = std::min(shortest, secondsSince(start));
         }
         return shortest;
     }();
     return seconds;
 }
 
-void compare(benchmark::State& state) {
-    using benchmark::Counter;
-    state.counters["of reading"] = Counter(readingSeconds(), Counter::kIsIterationInvariantRate | Counter::kInvert);
+template <class Work>
+void run(benchmark::State& state, const Work& work) {
+    const double reading = readingSeconds();
+    auto start = std::chrono::steady_clock::now();
+    for (auto _ : state) benchmark::DoNotOptimize(work());
+    state.counters["% of reading"] = 100 * secondsSince(start) / double(state.iterations()) / reading;
 }
 
-void readJson(benchmark::State& state) {
-    for (auto _ : state) benchmark::DoNotOptimize(read());
-    compare(state);
-}
+void readJson(benchmark::State& state) { run(state, read); }
 
 void openPicker(benchmark::State& state) {
-    const std::vector<KRAPICluster> records = read();
-    for (auto _ : state) benchmark::DoNotOptimize(LocationSearch(open(records)));
-    compare(state);
+    run(state, [records = read()] { return LocationSearch(open(records)); });
 }
 
 void type(benchmark::State& state, const std::string& searchTerm, ClusterListSortOption sortOption) {
@@ -105,16 +106,14 @@ void type(benchmark::State& state, const std::string& searchTerm, ClusterListSor
     std::vector<LocationSelectionConfig> marked;
     for (int i = 0; i < 20; ++i) marked.emplace_back(*clusters[i * 100]);
     favourites.set(marked);
-    std::size_t rows = 0;
-    for (auto _ : state) {
-        rows = ClusterListModel::Builder::model(search.matching(searchTerm), KRClusterListFilter::locations, searchTerm,
-                                                sortOption)
-                   .size();
+    auto rows = [&] {
         benchmark::DoNotOptimize(ClusterListModel::Builder::recents(clusters, sortOption));
-    }
+        return ClusterListModel::Builder::model(search.matching(searchTerm), KRClusterListFilter::locations, searchTerm,
+                                                sortOption);
+    };
+    run(state, rows);
+    state.counters["rows"] = double(rows().size());
     favourites.set({});
-    state.counters["rows"] = double(rows);
-    compare(state);
 }
 
 BENCHMARK(readJson)->Unit(benchmark::kMillisecond);
