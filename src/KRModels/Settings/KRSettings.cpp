@@ -1,31 +1,50 @@
 #include "KRModels/Settings/KRSettings.h"
 
 #include "BundleUtils/BundleUtils.h"
-#include "KRModels/Settings/CleanableKeys.h"
-
-#include <algorithm>
+#include "KRModels/Settings/CoreLogger.h"
+#include "KRModels/Settings/SettingsAPI.h"
+#include "KRModels/Settings/SettingsApplication.h"
+#include "KRModels/Settings/SettingsUI.h"
+#include "KRModels/Settings/SettingsUpdates.h"
+#include "KRModels/Settings/SettingsVPN.h"
+#include "KRModels/Settings/SettingsVPNStats.h"
+#include "Localizations/Menu.h"
+#include "Localizations/Settings.h"
 
 namespace kestovane {
 
+struct KRSettings::Namespaces {
+    Namespaces(const UserDefaults& group, const UserDefaults& standard)
+        : api(group), ui(group), updates(group, standard), vpn(group), vpnStats(group), antivirusSystemExtension(group),
+          dataCollection(group), onboarding(group), orvId(group), quit(group) {}
+    API api;
+    UI ui;
+    Updates updates;
+    VPN vpn;
+    VPNStats vpnStats;
+    AntivirusSystemExtension antivirusSystemExtension;
+    DataCollection dataCollection;
+    Onboarding onboarding;
+    OrvID orvId;
+    Quit quit;
+};
+
 const KRSettings& KRSettings::standard() {
-    static const auto* settings = new KRSettings(
-        platform::store::Preferences::suite(BundleUtils::teamIdentifierPrefix() + BundleUtils::applicationGroup()),
-        platform::store::Preferences::standard());
+    static const auto* settings = [] {
+        const std::string group = BundleUtils::teamIdentifierPrefix() + BundleUtils::applicationGroup();
+        UserDefaults shared = platform::store::Preferences::suite(group);
+        if (!shared) coreLogger().error("The settings of " + group + " can't be opened: nothing is shared");
+        return new KRSettings(std::move(shared), platform::store::Preferences::standard());
+    }();
     return *settings;
 }
 
 KRSettings::KRSettings(UserDefaults groupUserDefaults, UserDefaults standardUserDefaults)
-    : userDefaults(groupUserDefaults ? std::move(groupUserDefaults) : std::move(standardUserDefaults)),
-      vpn(userDefaults) {}
-
-KRVPNProtocol KRSettings::VPN::vpnProtocol() const {
-    const KRVPNProtocol chosen = chosenProtocol.get();
-    return std::ranges::count(availableProtocols(), chosen) ? chosen : defaultVPNProtocol;
-}
-
-KRVPNTransportLayerPort KRSettings::VPN::port() const {
-    return {static_cast<std::uint16_t>(portValue.get()), isPortObfuscated.get()};
-}
+    : SettingsNamespace(groupUserDefaults ? std::move(groupUserDefaults) : standardUserDefaults),
+      namespaces_(std::make_shared<const Namespaces>(userDefaults, standardUserDefaults)), api(namespaces_->api),
+      ui(namespaces_->ui), updates(namespaces_->updates), vpn(namespaces_->vpn), vpnStats(namespaces_->vpnStats),
+      antivirusSystemExtension(namespaces_->antivirusSystemExtension), dataCollection(namespaces_->dataCollection),
+      onboarding(namespaces_->onboarding), orvId(namespaces_->orvId), quit(namespaces_->quit) {}
 
 void KRSettings::clean(const std::string& key) const {
     for (const UserDefaults& store : {userDefaults, platform::store::Preferences::standard()})
@@ -33,31 +52,36 @@ void KRSettings::clean(const std::string& key) const {
 }
 
 void KRSettings::clean() const {
-    if (!userDefaults) return;
-    userDefaults->remove("selectedClusterID");
-    userDefaults->set("vpn_connectOnDemandOption", 0); // off
-    userDefaults->set("vpn_isKillSwitchOn", false);
-    userDefaults->set("ui_clusterListFilter", "locations");
-    userDefaults->set("vpn_overallConnectionTime", 0);
-    userDefaults->remove("api_lastAntivirusUpdateDate");
-    userDefaults->set("ui_orvantaIDPhoneSetupWasStarted", false);
-    userDefaults->set("api_orvantaIdTokensSynchronised", false);
-    userDefaults->set("ui_shouldRefetchOrvIdConversationList", false);
-    Setting<std::vector<std::string>>(userDefaults, "newMessageAnalyticEventsToSend").set({});
-    userDefaults->set("ui_hasDismissedDedicatedIpPromo", false);
+    selectedClusterID.set(std::nullopt);
+    vpn.connectOnDemandOption.set(KRVPNConnectOnDemandOption::off);
+    vpn.isKillSwitchOn.set(false);
+    ui.clusterListFilter.set(KRClusterListFilter::locations);
+    vpn.overallConnectionTime.set(0);
+    api.lastAntivirusUpdateDate.set(std::nullopt);
+    ui.orvantaIDPhoneSetupWasStarted.set(false);
+    api.orvantaIdTokensSynchronised.set(false);
+    ui.shouldRefetchOrvIdConversationList.set(false);
+    orvId.newMessageAnalyticEventsToSend.set({});
+    ui.hasDismissedDedicatedIpPromo.set(false);
 }
 
 void KRSettings::fullClean() const {
-    auto cleanAll = [this](const auto&... lists) {
-        (std::ranges::for_each(lists, [this](std::string_view key) { clean(std::string(key)); }), ...);
-    };
-    using namespace cleanableKeys;
-    cleanAll(root, cleanableKeys::api, dataCollection, updates, cleanableKeys::ui, quit, antivirusSystemExtension,
-             cleanableKeys::vpn, vpnStats, onboarding);
+    for (const SettingsNamespace* each : std::initializer_list<const SettingsNamespace*>{
+             this, &api, &dataCollection, &updates, &ui, &quit, &antivirusSystemExtension, &vpn, &vpnStats, &onboarding})
+        for (const std::string& key : each->allKeys()) clean(key);
 }
 
 void KRSettings::uiKeysClean() const {
-    for (std::string_view key : cleanableKeys::ui) clean(std::string(key));
+    for (const std::string& key : ui.allKeys()) clean(key);
+}
+
+std::string segmentTitle(SettingListType type) {
+    switch (type) {
+    case SettingListType::settings: return L10n::Settings::settingsNavigationBarTitle();
+    case SettingListType::account: return L10n::Settings::accountToolbaritemLabel();
+    case SettingListType::help: return L10n::Menu::help();
+    }
+    return {};
 }
 
 } // namespace kestovane

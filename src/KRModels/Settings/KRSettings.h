@@ -1,68 +1,72 @@
 #pragma once
-// The preferences that the product's programs share, by namespace. The tunnel itself uses few of them.
+// The preferences that the product's programs share, by namespace. Each namespace has a header of its own, to be included
+// by whoever uses it: SettingsVPN.h for `vpn`, and so on. To add a setting, add a row there.
 
-#include "KRModels/Settings/KRVPNSettingsProtocol.h"
 #include "KRModels/Settings/Setting.h"
-#include "KRModels/locations/LocationSelectionConfig.h"
+
+#include <map>
 
 namespace kestovane {
 
-class KRSettings {
+class KRSettings : public SettingsNamespace {
 public:
+    class API;            // SettingsAPI.h
+    class UI;             // SettingsUI.h
+    class Updates;        // SettingsUpdates.h
+    class VPN;            // SettingsVPN.h
+    class VPNStats;       // SettingsVPNStats.h
+    class AntivirusSystemExtension; // this and the next ones: SettingsApplication.h
+    class DataCollection;
+    class Onboarding;
+    class OrvID;
+    class Quit;
+
     /// The application group's; the process's own preferences when the group's can't be opened.
     static const KRSettings& standard();
 
-    /// `groupUserDefaults` may be absent: `standardUserDefaults` then serves for it too.
+    /// `groupUserDefaults` may be absent: `standardUserDefaults` then serves for it too. Copies share their namespaces.
     KRSettings(UserDefaults groupUserDefaults, UserDefaults standardUserDefaults);
 
-    /// The VPN options that the user chose.
-    class VPN final : public KRVPNSettingsProtocol {
-    public:
-        explicit VPN(UserDefaults defaults) : userDefaults(std::move(defaults)) {}
+    Setting<std::optional<platform::Uuid>> selectedClusterID{*this, "selectedClusterID"};
+    Setting<std::optional<platform::Uuid>> selectedConnectOnLaunchClusterID{*this, "selectedConnectOnLaunchClusterID"};
+    Setting<std::optional<std::string>> lastKnownClustersLocaleIdentifier{*this, "lastKnownClustersLocaleIdentifier"};
+    Setting<bool> isFirstRun{*this, "isFirstRun", true};
+    Setting<bool> isOnboardingPagesShown{*this, "isOnboardingPagesShown"};
+    Setting<platform::Date> wakeUpAfterSleepDate{*this, "wakeUpAfterSleepDate"};
+    Setting<std::optional<platform::Uuid>> deviceId{*this, "deviceId"};
+    Setting<std::optional<std::string>> debugData{*this, "debugData"};
+    Setting<std::map<std::string, bool>> loggingClasses{*this, "loggingClasses"};
+    Setting<bool> loggingEnabledByDefault{*this, "loggingEnabledByDefault", true};
+    Setting<bool> stdoutSuppressionEnabledOnAppLaunch{*this, "stdoutSuppressionEnabledOnAppLaunch"};
+    Setting<bool> stderrFilteringEnabledOnAppLaunch{*this, "stderrFilteringEnabledOnAppLaunch"};
 
-        const UserDefaults userDefaults;
-        Setting<std::optional<platform::Date>> pauseVpnEndDate{userDefaults, "vpn_pauseVpnEndDate"};
-        Setting<bool> isVallorin{userDefaults, "vpn_isVallorinOn"};
-        Setting<KRVPNProtocol> chosenProtocol{userDefaults, "vpn_protocol", defaultVPNProtocol};
-        Setting<KRVPNTransportLayer> chosenTransportLayer{userDefaults, "vpn_transportLayer", KRVPNTransportLayer::udp};
-        Setting<bool> isAutomaticProtocolEnabled{userDefaults, "vpn_isAutomaticProtocolEnabled", true};
-        Setting<std::int64_t> portValue{userDefaults, "vpn_portValue", 4500};
-        Setting<bool> isPortObfuscated{userDefaults, "vpn_isPortObfuscated"};
+private:
+    struct Namespaces;
+    std::shared_ptr<const Namespaces> namespaces_; // what the references below name
 
-        KRVPNProtocol vpnProtocol() const override;
-        KRVPNTransportLayer transportLayer() const override { return chosenTransportLayer.get(); }
-        KRVPNTransportLayerPort port() const override;
-        bool isVallorinOn() const override { return isVallorin.get(); }
-    };
-
-    /// What the REST client remembers.
-    struct API {
-        UserDefaults userDefaults;
-        /// Opens the addresses of entry servers where the service is restricted.
-        Setting<std::optional<std::string>> restrictedPTRValue{userDefaults, "api_restrictedPTRValue"};
-    };
-
-    /// What the application's windows remember.
-    struct UI {
-        UserDefaults userDefaults;
-        Setting<std::vector<LocationSelectionConfig>> favouriteClusters{userDefaults, "ui_favouriteClusters"};
-    };
-
-    const UserDefaults userDefaults;
-    const API api{userDefaults};
-    const UI ui{userDefaults};
-    const VPN vpn;
+public:
+    const API& api;
+    const UI& ui;
+    const Updates& updates;
+    const VPN& vpn;
+    const VPNStats& vpnStats;
+    const AntivirusSystemExtension& antivirusSystemExtension;
+    const DataCollection& dataCollection;
+    const Onboarding& onboarding;
+    const OrvID& orvId;
+    const Quit& quit;
 
     /// Removes one key, here and from the process's own preferences.
     void clean(const std::string& key) const;
-    /// Sets back what belongs to a user: a fixed choice of keys.
+    /// Sets back what belongs to a user: a fixed choice of settings.
     void clean() const;
-    /// Removes the keys of CleanableKeys.h: all of them, or the interface's.
+    /// Removes every key that isn't `kept`, here and from the process's own preferences: all of them, or the interface's.
     void fullClean() const;
     void uiKeysClean() const;
 };
 
 /// The sections of the settings window.
 CODING_ENUM(SettingListType, int, (settings, 0), (account, 1), (help, 2))
+std::string segmentTitle(SettingListType);
 
 } // namespace kestovane

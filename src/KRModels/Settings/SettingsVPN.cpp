@@ -1,0 +1,50 @@
+#include "KRModels/Settings/SettingsVPN.h"
+
+#include "KRModels/AppFoundation/StringHelpers.h"
+
+#include <algorithm>
+
+namespace kestovane {
+
+template <>
+std::optional<KRVPNProtocol> AvailableProtocol<KRVPNProtocol>::load(const platform::Property& stored) {
+    const auto chosen = StoredForm<KRVPNProtocol>::load(stored);
+    return chosen && std::ranges::count(availableProtocols(), *chosen) ? chosen : std::nullopt;
+}
+
+template <>
+std::optional<std::vector<std::string>>
+NamesWithoutControlCharacters<std::vector<std::string>>::load(const platform::Property& stored) {
+    auto names = StoredForm<std::vector<std::string>>::load(stored);
+    if (names) std::erase_if(*names, containsControlCharacters);
+    return names;
+}
+
+KRVPNTransportLayerPort KRSettings::VPN::Port::get() const {
+    const std::int64_t number = number_.get();
+    const bool isPort = number >= 0 && number <= UINT16_MAX;
+    return {static_cast<std::uint16_t>(isPort ? number : number_.defaultValue()), isObfuscated_.get()};
+}
+
+void KRSettings::VPN::Port::set(const KRVPNTransportLayerPort& port) const {
+    if (const UserDefaults& store = number_.userDefaults())
+        store->set({{number_.key(), std::int64_t(port.port)}, {isObfuscated_.key(), port.isObfuscated}});
+}
+
+std::shared_ptr<void> KRSettings::VPN::Port::observe(std::function<void(const KRVPNTransportLayerPort&)> handler) const {
+    const auto readBoth = [port = *this, handler = std::move(handler)](const auto&) { handler(port.get()); };
+    return std::make_shared<std::pair<std::shared_ptr<void>, std::shared_ptr<void>>>(number_.observe(readBoth),
+                                                                                     isObfuscated_.observe(readBoth));
+}
+
+std::vector<std::string> KRSettings::VPN::trustedWifiSSIDs() const {
+    std::vector<std::string> names = trustedWifiNames.get();
+    std::erase_if(names, isBlank);
+    return names;
+}
+
+std::optional<platform::Bytes> KRSettings::VPN::data(const std::string& forKey) const {
+    return Setting<std::optional<platform::Bytes>>(userDefaults, forKey).get();
+}
+
+} // namespace kestovane
