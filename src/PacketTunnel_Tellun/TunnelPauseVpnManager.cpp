@@ -1,7 +1,7 @@
 #include "PacketTunnel_Tellun/TunnelPauseVpnManager.h"
 
 #include "KRLog/DiagLog.h"
-#include "KRModels/Settings/KRSettings.h"
+#include "KRModels/Settings/SettingsVPN.h"
 #include "KRVPNShared/DarwinNotifications.h"
 
 #include <fmt/format.h>

@@ -13,7 +13,7 @@ const DeviceInfo& DeviceInfo::shared() {
 }
 
 std::optional<std::string> DeviceInfo::getDeviceId() const {
-    auto id = Setting<std::optional<platform::Uuid>>(settings_.userDefaults, "deviceId").get();
+    auto id = settings_.deviceId.get();
     if (!id) return std::nullopt;
     std::string text = id->text();
     std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::tolower(c); });

@@ -1,7 +1,7 @@
 #include "KRModels/AppFoundation/KRMigrator.h"
 
 #include "KRLog/DiagLog.h"
-#include "KRModels/Settings/KRSettings.h"
+#include "KRModels/Settings/SettingsUI.h"
 #include "coding/Json.h"
 
 namespace kestovane {
@@ -58,9 +58,7 @@ platform::Result<> KRMigrator::migrate(const KRSemanticVersionable& bundle, KRSe
         DiagLog::shared()->logInfo("[KRMigrator] migrate to " + description);
         done = handler();
         if (done) {
-            const Setting<std::optional<platform::Date>> appMigrationDate{KRSettings::standard().userDefaults,
-                                                                          "ui_appMigrationDate"};
-            appMigrationDate.set(platform::Clock::system().date());
+            KRSettings::standard().ui.appMigrationDate.set(platform::Clock::system().date());
             remember(to);
         }
     }

@@ -66,8 +66,9 @@ void KRSettings::clean() const {
 }
 
 void KRSettings::fullClean() const {
-    for (const SettingsNamespace* each : std::initializer_list<const SettingsNamespace*>{
-             this, &api, &dataCollection, &updates, &ui, &quit, &antivirusSystemExtension, &vpn, &vpnStats, &onboarding})
+    for (const SettingsNamespace* each :
+         std::initializer_list<const SettingsNamespace*>{this, &api, &dataCollection, &updates, &ui, &quit,
+                                                         &antivirusSystemExtension, &vpn, &vpnStats, &onboarding})
         for (const std::string& key : each->allKeys()) clean(key);
 }
 

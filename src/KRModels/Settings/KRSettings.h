@@ -1,6 +1,6 @@
 #pragma once
-// The preferences that the product's programs share, by namespace. Each namespace has a header of its own, to be included
-// by whoever uses it: SettingsVPN.h for `vpn`, and so on. To add a setting, add a row there.
+// The preferences that the product's programs share, by namespace. Each namespace has a header of its own, to be
+// included by whoever uses it: SettingsVPN.h for `vpn`, and so on. To add a setting, add a row there.
 
 #include "KRModels/Settings/Setting.h"
 
@@ -60,7 +60,8 @@ public:
     void clean(const std::string& key) const;
     /// Sets back what belongs to a user: a fixed choice of settings.
     void clean() const;
-    /// Removes every key that isn't `kept`, here and from the process's own preferences: all of them, or the interface's.
+    /// Removes every key that isn't `kept`, here and from the process's own preferences: all of them, or the
+    /// interface's.
     void fullClean() const;
     void uiKeysClean() const;
 };

@@ -1,16 +1,14 @@
 #pragma once
 // One typed preference. Nothing is cached: every read goes to the store, so that it sees what another process wrote.
 //
-//     Setting<bool> isKillSwitchOn{store, "vpn_isKillSwitchOn"};                         // false by default
-//     Setting<std::optional<platform::Date>> pauseVpnEndDate{store, "vpn_pauseVpnEndDate"};
+//     Setting<bool> isKillSwitchOn{*this, "vpn_isKillSwitchOn"};      // a row of a SettingsNamespace; false by default
+//     Setting<std::optional<platform::Date>> end{store, "pauseEnd"};  // by itself
 
+#include "KRModels/Settings/SettingsNamespace.h"
 #include "KRModels/Settings/StoredForm.h"
 #include "platform/Queue.h"
-#include "platform/store/Preferences.h"
 
 namespace kestovane {
-
-using UserDefaults = std::shared_ptr<platform::store::Preferences>;
 
 /// An optional T reads as absent when nothing usable is stored, and removes the key when set to absent. Any other T
 /// reads as the default then. Without a store everything reads as the default, and nothing is written. Thread-safe;
@@ -18,21 +16,32 @@ using UserDefaults = std::shared_ptr<platform::store::Preferences>;
 template <class T, template <class> class Form = StoredForm>
 class Setting {
 public:
-    Setting(UserDefaults defaults, std::string key, T defaultValue = {})
-        : defaults_(std::move(defaults)), key_(std::move(key)), default_(std::move(defaultValue)) {}
+    Setting(UserDefaults userDefaults, std::string key, T defaultValue = {})
+        : userDefaults_(std::move(userDefaults)), key_(std::move(key)), default_(std::move(defaultValue)) {}
 
-    const std::string& key() const { return key_; }
-
-    T get() const {
-        auto stored = defaults_ ? defaults_->get(key_) : std::nullopt;
-        return stored ? read(*stored) : default_;
+    template <class Key>
+    Setting(SettingsNamespace& owner, Key key, T defaultValue = {})
+        : Setting(owner.userDefaults, owner.add(key), std::move(defaultValue)) {
+        onRemoval_ = owner.onRemoval;
+    }
+    /// With a default that is found anew at each read.
+    template <class Key>
+    Setting(SettingsNamespace& owner, Key key, T (*defaultNow)()) : Setting(owner, key) {
+        defaultNow_ = defaultNow;
     }
 
+    const std::string& key() const { return key_; }
+    const UserDefaults& userDefaults() const { return userDefaults_; }
+    T defaultValue() const { return defaultNow_ ? defaultNow_() : default_; }
+
+    T get() const { return valueOf(userDefaults_ ? userDefaults_->get(key_) : std::nullopt); }
+
+    /// A value that can't be written leaves the old one, and a line in the log.
     void set(const T& value) const {
-        if (!defaults_) return;
+        if (!userDefaults_) return;
         if constexpr (coding::isOptional<T>) {
             if (!value) {
-                defaults_->remove(key_);
+                userDefaults_->remove(key_);
                 return;
             }
             write(Form<typename T::value_type>::save(*value));
@@ -49,52 +58,85 @@ public:
     }
 
     /// Calls `handler` with the value as it is, from the main queue, and then with each new one that this process
-    /// stores, on the thread that stores it; until the returned handle is released.
+    /// stores, on the thread that stores it; until the returned handle is released. No call overlaps another, and the
+    /// last one has the latest value. A removed key counts as its default.
     [[nodiscard]] std::shared_ptr<void> observe(std::function<void(const T&)> handler) const {
-        auto observation = std::make_shared<std::shared_ptr<void>>();
-        platform::Queue::main().async([setting = *this, handler, weak = std::weak_ptr(observation)] {
+        return follow(
+            [setting = *this, handler = std::move(handler)](const auto& stored) { handler(setting.valueOf(stored)); });
+    }
+
+private:
+    template <class>
+    friend class ObservedSetting;
+    using Stored = std::optional<platform::Property>;
+
+    /// The usable value; nothing when there is none.
+    static std::optional<T> read(const Stored& stored) {
+        if (!stored) return std::nullopt;
+        if constexpr (coding::isOptional<T>) {
+            auto value = Form<typename T::value_type>::load(*stored);
+            return value ? std::optional<T>(std::move(value)) : std::nullopt;
+        } else {
+            return Form<T>::load(*stored);
+        }
+    }
+    T valueOf(const Stored& stored) const {
+        auto value = read(stored);
+        return value ? std::move(*value) : defaultValue();
+    }
+    void write(const Stored& stored) const {
+        if (stored) userDefaults_->set(key_, stored);
+    }
+
+    std::shared_ptr<void> follow(std::function<void(const Stored&)> handler) const {
+        struct Observation {
+            std::recursive_mutex mutex; // a handler may store a value itself
+            std::function<void(const Stored&)> handler;
+            std::shared_ptr<void> changes;
+        };
+        auto observation = std::make_shared<Observation>();
+        observation->handler = std::move(handler);
+        platform::Queue::main().async([store = userDefaults_, key = key_, weak = std::weak_ptr(observation)] {
             auto observation = weak.lock();
             if (!observation) return;
-            handler(setting.get());
-            if (setting.defaults_)
-                *observation = setting.defaults_->observe(setting.key_, [setting, handler](const auto& stored) {
-                    handler(stored ? setting.read(*stored) : setting.default_);
+            // What is stored from here on waits until the value of now has been told.
+            std::lock_guard guard(observation->mutex);
+            if (store)
+                observation->changes = store->observe(key, [weak](const Stored& stored) {
+                    auto observation = weak.lock();
+                    if (!observation) return;
+                    std::lock_guard guard(observation->mutex);
+                    observation->handler(stored);
                 });
+            observation->handler(store ? store->get(key) : std::nullopt);
         });
         return observation;
     }
 
-private:
-    T read(const platform::Property& stored) const {
-        if constexpr (coding::isOptional<T>) {
-            auto value = Form<typename T::value_type>::load(stored);
-            return value ? T(std::move(value)) : default_;
-        } else {
-            return Form<T>::load(stored).value_or(default_);
-        }
-    }
-    void write(const std::optional<platform::Property>& stored) const {
-        if (stored) defaults_->set(key_, stored);
-    }
-
-    UserDefaults defaults_;
+    UserDefaults userDefaults_;
     std::string key_;
     T default_;
+    T (*defaultNow_)() = nullptr;
+    OnRemoval onRemoval_ = OnRemoval::returnsToDefault;
 };
 
 /// A setting's latest value, for whoever shows it: `changed` hears only of real changes, and not of the first value.
 template <class T>
 class ObservedSetting {
 public:
-    ObservedSetting(const Setting<T>& setting, std::function<void(const T&)> changed)
+    template <template <class> class Form>
+    ObservedSetting(const Setting<T, Form>& setting, std::function<void(const T&)> changed)
         : value_(std::make_shared<Value>(setting.get())),
-          observation_(setting.observe([value = value_, changed = std::move(changed)](const T& next) {
+          observation_(setting.follow([value = value_, setting, changed = std::move(changed)](const auto& stored) {
+              std::optional<T> next = setting.read(stored);
+              if (!next && !coding::isOptional<T> && setting.onRemoval_ == OnRemoval::keepsLastValue) return;
+              if (!next) next = setting.defaultValue();
               {
                   std::lock_guard guard(value->mutex);
-                  if (value->value == next) return;
-                  value->value = next;
+                  if (value->value == *next) return;
+                  value->value = *next;
               }
-              changed(next);
+              changed(*next);
           })) {}
 
     T value() const {

@@ -18,7 +18,8 @@ public:
     Setting<std::vector<KRPersistedRequest>> persistedRequests{*this, "api_persistedRequests"};
     Setting<std::optional<platform::Uuid>> lastQuickConnectClusterId{*this, "api_lastQuickConnectClusterId"};
     Setting<std::optional<std::string>> userCountryCode{*this, "api_userCountryCode"};
-    Setting<std::optional<std::string>> userCountryCodeWithoutVPNRestriction{*this, "api_userCountryCodeWithoutVPNRestriction"};
+    Setting<std::optional<std::string>> userCountryCodeWithoutVPNRestriction{
+        *this, "api_userCountryCodeWithoutVPNRestriction"};
     Setting<std::optional<std::string>> lastMTLSAppVersion{*this, "api_lastMTLSAppVersion"};
     Setting<std::optional<std::string>> userCity{*this, "api_userCity"};
     Setting<std::optional<std::string>> userRegion{*this, "api_userRegion"};
@@ -37,11 +38,14 @@ public:
     Setting<std::optional<platform::Date>> lastAntivirusUpdateDate{*this, "api_lastAntivirusUpdateDate"};
     Setting<std::int64_t> referFriendCopyLinkCount{*this, "api_referFriendCopyLinkCount"};
     Setting<std::vector<std::string>> finderSyncUrlsForScan{*this, "api_finderSyncUrlsForScan"};
-    Setting<std::optional<platform::Date>> lastDedicatedIpWGClientKeyValidationDate{*this, "api_lastDedicatedIpWGClientKeyValidationDate"};
+    Setting<std::optional<platform::Date>> lastDedicatedIpWGClientKeyValidationDate{
+        *this, "api_lastDedicatedIpWGClientKeyValidationDate"};
     Setting<bool> orvantaIdTokensSynchronised{*this, "api_orvantaIdTokensSynchronised"};
-    Setting<std::optional<platform::Date>> lastOnlineSafetyAlertDataFetchDate{*this, "api_lastOnlineSafetyAlertDataFetchDate"};
+    Setting<std::optional<platform::Date>> lastOnlineSafetyAlertDataFetchDate{*this,
+                                                                              "api_lastOnlineSafetyAlertDataFetchDate"};
     Setting<WebContentBlockerState> lastWebContentBlockerState{*this, "api_lastWebContentBlockerState"};
-    Setting<platform::Date> lastWebContentBlockerBackgroundStateUpdateDate{*this, "api_lastWebContentBlockerBackgroundStateUpdateDate", distantPast()};
+    Setting<platform::Date> lastWebContentBlockerBackgroundStateUpdateDate{
+        *this, "api_lastWebContentBlockerBackgroundStateUpdateDate", distantPast()};
     Setting<std::optional<WidgetCluster>> quickConnectWidgetCluster{*this, kept("api_quickConnectWidgetCluster")};
     Setting<std::optional<bool>> thirdPartyConsentGiven{*this, kept("api_thirdPartyConsentGiven")};
     Setting<bool> shouldUpdateUserCountryCode{*this, kept("api_shouldUpdateUserCountryCode"), true};

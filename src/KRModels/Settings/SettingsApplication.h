@@ -2,7 +2,7 @@
 // The small namespaces of the application.
 
 #include "KRModels/Settings/KRSettings.h"
-#include "KRModels/app/OnboardingProductType.h"
+#include "KRModels/app/OnboardingProductConfig.h"
 #include "KRModels/features/AntivirusState.h"
 
 namespace kestovane {

@@ -18,8 +18,8 @@ struct KeptKey {
 };
 constexpr KeptKey kept(std::string_view key) { return {key}; }
 
-/// A group of settings in one store, each a member in a row of its own. The row says all there is to say of the key: its
-/// type, its name in the store, its default, and whether a full clean spares it:
+/// A group of settings in one store, each a member in a row of its own. The row says all there is to say of the key:
+/// its type, its name in the store, its default, and whether a full clean spares it:
 ///
 ///     Setting<bool> isKillSwitchOn{*this, "vpn_isKillSwitchOn"};                     // false by default
 ///     Setting<bool> isHideOnLaunch{*this, kept("ui_isHideOnLaunch"), true};

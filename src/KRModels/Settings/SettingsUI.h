@@ -26,7 +26,8 @@ public:
 
     Setting<bool> isOnboardingShownForFirstTime{*this, "ui_isOnboardingShownForFirstTime"};
     Setting<KRClusterListFilter> clusterListFilter{*this, "ui_clusterListFilter"};
-    Setting<ClusterListSortOption> clusterListSortOption{*this, "ui_clusterListSortOption", ClusterListSortOption::byLoadAscending};
+    Setting<ClusterListSortOption> clusterListSortOption{*this, "ui_clusterListSortOption",
+                                                         ClusterListSortOption::byLoadAscending};
     Setting<std::vector<platform::Uuid>> favouriteClustersIDs{*this, "ui_favouriteClustersIDs"};
     Setting<std::vector<LocationSelectionConfig>> favouriteClusters{*this, "ui_favouriteClusters"};
     Setting<std::optional<platform::Uuid>> appRatingID{*this, "ui_appRatingID"};
@@ -54,7 +55,8 @@ public:
     Setting<std::optional<platform::Date>> legacyWidgetWarningShownDate{*this, "ui_legacyWidgetWarningShownDate"};
     Setting<bool> lastConnectionDueToUnsafeNetwork{*this, "ui_lastConnectionDueToUnsafeNetwork"};
     Setting<bool> dontShowAgainUnsafeNetworkAlert{*this, "ui_dontShowAgainUnsafeNetworkAlert"};
-    Setting<std::optional<PushNotificationCategory>> lastSentNotificationCategory{*this, "ui_lastSentNotificationCategory"};
+    Setting<std::optional<PushNotificationCategory>> lastSentNotificationCategory{*this,
+                                                                                  "ui_lastSentNotificationCategory"};
     Setting<bool> isAppleEmailHidden{*this, "ui_isAppleEmailHidden"};
     Setting<platform::Date> lastSentNotificationDate{*this, "ui_lastSentNotificationDate", distantPast()};
     Setting<std::vector<std::string>> connectionOnboardingSeenSteps{*this, "ui_connectionOnboardingSeenSteps"};
@@ -66,7 +68,8 @@ public:
     Setting<bool> isInvisibleOnLanChangedByUser{*this, "ui_isInvisibleOnLanChangedByUser"};
     Setting<bool> initialVpnConnection{*this, "ui_initialVpnConnection"};
     Setting<bool> shouldShowAlwaysStayProtected{*this, "ui_shouldShowAlwaysStayProtected", true};
-    Setting<std::vector<std::string>> alwaysStayProtectedShownToWifiNames{*this, "ui_alwaysStayProtectedShownToWifiNames"};
+    Setting<std::vector<std::string>> alwaysStayProtectedShownToWifiNames{*this,
+                                                                          "ui_alwaysStayProtectedShownToWifiNames"};
     Setting<std::optional<platform::Date>> initialAppOpenDate{*this, "ui_initialAppOpenDate"};
     Setting<bool> appDidClose{*this, "ui_appDidClose"};
     Setting<bool> pauseSuggestionShown{*this, "ui_pauseSuggestionShown"};
@@ -79,7 +82,8 @@ public:
     Setting<bool> shouldShowRedDotOrvIDEmailSegment{*this, "ui_shouldShowRedDotOrvIDEmailSegment"};
     Setting<bool> orvIdPhoneSetupFlowHasBeenShown{*this, "ui_orvIdPhoneSetupFlowHasBeenShown"};
     Setting<bool> shouldRefetchOrvIdConversationList{*this, "ui_shouldRefetchOrvIdConversationList"};
-    Setting<std::set<std::string>> conversationsRequiringMessagesReload{*this, "ui_conversationsRequiringMessagesReload"};
+    Setting<std::set<std::string>> conversationsRequiringMessagesReload{*this,
+                                                                        "ui_conversationsRequiringMessagesReload"};
     Setting<bool> searchWidgetWasOpened{*this, "ui_searchWidgetWasOpened"};
     Setting<AppSection> selectedAppSection{*this, "ui_selectedAppSection"};
     Setting<bool> vpnWidgetWasOpened{*this, "ui_vpnWidgetWasOpened"};
@@ -88,13 +92,16 @@ public:
     Setting<bool> shouldShowTarnwellPromotion{*this, "ui_shouldShowTarnwellPromotion", true};
     Setting<bool> hasSeenTarnwellExplanation{*this, "ui_hasSeenTarnwellExplanation"};
     Setting<bool> hasSeenSafariExtensionSetupIntro{*this, "ui_hasSeenSafariExtensionSetupIntro"};
-    Setting<std::optional<std::string>> debug_forcedSafariExtensionSetupFlow{*this, "ui_debug_forcedSafariExtensionSetupFlow"};
-    Setting<std::optional<bool>> debug_forcedSafariExtensionEnabledState{*this, "ui_debug_forcedSafariExtensionEnabledState"};
+    Setting<std::optional<std::string>> debug_forcedSafariExtensionSetupFlow{*this,
+                                                                             "ui_debug_forcedSafariExtensionSetupFlow"};
+    Setting<std::optional<bool>> debug_forcedSafariExtensionEnabledState{*this,
+                                                                         "ui_debug_forcedSafariExtensionEnabledState"};
     Setting<std::optional<bool>> isSafariExtensionEnabled{*this, "ui_isSafariExtensionEnabled"};
     Setting<bool> shouldShowHomeRefreshNotification{*this, "ui_shouldShowHomeRefreshNotification", true};
     Setting<bool> hasAcknowledgedIPRotatorUnavailable{*this, "ui_hasAcknowledgedIPRotatorUnavailable"};
     Setting<bool> hasDismissedDedicatedIpPromo{*this, "ui_hasDismissedDedicatedIpPromo"};
-    Setting<bool> shouldShowWebContentBlockerIntroNotification{*this, "ui_shouldShowWebContentBlockerIntroNotification", true};
+    Setting<bool> shouldShowWebContentBlockerIntroNotification{*this, "ui_shouldShowWebContentBlockerIntroNotification",
+                                                               true};
     Setting<bool> messageProtectionTurnedOn{*this, "ui_messageProtectionTurnedOn"};
     Setting<std::optional<platform::Date>> homeScreenFirstSeenDate{*this, "ui_homeScreenFirstSeenDate"};
     Setting<std::optional<platform::Date>> homeSurveyBannerShownDate{*this, "ui_homeSurveyBannerShownDate"};
@@ -125,7 +132,8 @@ public:
     Setting<std::optional<std::int64_t>> activeScheduledScans{*this, "ui_activeScheduledScans"};
     Setting<bool> isLanguageRemovalModalShownForFirstTime{*this, "ui_isLanguageRemovalModalShownForFirstTime"};
     Setting<platform::Date> lastSentUnremovableMalwareEvent{*this, "ui_lastSentUnremovableMalwareEvent", distantPast()};
-    Setting<platform::Date> lastTimeEndpointSecurityEventSent{*this, "ui_lastTimeEndpointSecurityEventSent", distantPast()};
+    Setting<platform::Date> lastTimeEndpointSecurityEventSent{*this, "ui_lastTimeEndpointSecurityEventSent",
+                                                              distantPast()};
     Setting<platform::Date> lastTimeAntivirusFeedbackAsked{*this, "ui_lastTimeAntivirusFeedbackAsked", distantPast()};
     Setting<bool> quarantineFilesReviewed{*this, "ui_quarantineFilesReviewed"};
     Setting<std::optional<platform::Date>> lastFinishedFullScan{*this, "ui_lastFinishedFullScan"};
@@ -150,15 +158,20 @@ public:
     Setting<std::int64_t> lastAntivirusManualScanType{*this, "ui_lastAntivirusManualScanType"};
     Setting<bool> suggestToScanExternalDrive{*this, "ui_suggestToScanExternalDrive", true};
     Setting<std::string> lastMountedVolumeUrl{*this, "ui_lastMountedVolumeUrl"};
-    Setting<std::optional<platform::Date>> lastAntivirusManualScanStartDate{*this, "ui_lastAntivirusManualScanStartDate"};
+    Setting<std::optional<platform::Date>> lastAntivirusManualScanStartDate{*this,
+                                                                            "ui_lastAntivirusManualScanStartDate"};
     Setting<std::int64_t> lastQuickScanTime{*this, "ui_lastQuickScanTime", 55};
     Setting<std::int64_t> lastFullScanTime{*this, "ui_lastFullScanTime", 4'800};
-    Setting<std::int64_t> missedFullScheduleScanDelayNotificationCloseCount{*this, "ui_missedFullScheduleScanDelayNotificationCloseCount"};
-    Setting<std::int64_t> fullScheduleScanDelayNotificationCloseCount{*this, "ui_fullScheduleScanDelayNotificationCloseCount"};
-    Setting<bool> showMissedFullScheduleScanDelayNotification{*this, "ui_showMissedFullScheduleScanDelayNotification", true};
+    Setting<std::int64_t> missedFullScheduleScanDelayNotificationCloseCount{
+        *this, "ui_missedFullScheduleScanDelayNotificationCloseCount"};
+    Setting<std::int64_t> fullScheduleScanDelayNotificationCloseCount{*this,
+                                                                      "ui_fullScheduleScanDelayNotificationCloseCount"};
+    Setting<bool> showMissedFullScheduleScanDelayNotification{*this, "ui_showMissedFullScheduleScanDelayNotification",
+                                                              true};
     Setting<bool> showFullScheduleScanDelayNotification{*this, "ui_showFullScheduleScanDelayNotification", true};
     Setting<bool> showRealTimePauseDelayNotification{*this, "ui_showRealTimePauseDelayNotification", true};
-    Setting<std::int64_t> realtimePauseDelayNotificationCloseCount{*this, "ui_realtimePauseDelayNotificationCloseCount"};
+    Setting<std::int64_t> realtimePauseDelayNotificationCloseCount{*this,
+                                                                   "ui_realtimePauseDelayNotificationCloseCount"};
     Setting<bool> showSecurityRecommendationNotification{*this, "ui_showSecurityRecommendationNotification", true};
     Setting<bool> showUnsecureNetworksDetectedNotification{*this, "ui_showUnsecureNetworksDetectedNotification", true};
     Setting<bool> showTrustedNetworkJoinedNotification{*this, "ui_showTrustedNetworkJoinedNotification", true};
@@ -171,7 +184,8 @@ public:
     Setting<bool> showAutoConnectNotification{*this, kept("ui_showAutoConnectNotification")};
     Setting<bool> showAutoDisconnectNotification{*this, kept("ui_showAutoDisconnectNotification")};
     Setting<bool> showHomeVpnAutoConnectBanner{*this, kept("ui_showHomeVpnAutoConnectBanner")};
-    Setting<bool> isAutoConnectPreferencesScreenShownFirstTime{*this, kept("ui_isAutoConnectPreferencesScreenShownFirstTime")};
+    Setting<bool> isAutoConnectPreferencesScreenShownFirstTime{*this,
+                                                               kept("ui_isAutoConnectPreferencesScreenShownFirstTime")};
     Setting<bool> isUnsupportedOSAlertShown{*this, kept("ui_isUnsupportedOSAlertShown")};
     Setting<bool> dedicatedIpTabWasVisited{*this, kept("ui_dedicatedIpTabWasVisited")};
     Setting<bool> orvantaIdWasVisited{*this, kept("ui_orvantaIdWasVisited")};
@@ -188,38 +202,54 @@ public:
     Setting<std::int64_t> ratingPromptTriggerEventCount{*this, kept("ui_ratingPromptTriggerEventCount")};
     Setting<std::int64_t> reviewPromptTriggerEventCount{*this, kept("ui_reviewPromptTriggerEventCount")};
     Setting<std::int64_t> numberOfAutoConnectOnboardingSkips{*this, kept("ui_numberOfAutoConnectOnboardingSkips")};
-    Setting<std::int64_t> debug_sdnSimulatedFailuresBeforeSuccess{*this, kept("ui_debug_sdnSimulatedFailuresBeforeSuccess")};
-    Setting<std::optional<std::int64_t>> debug_ratingPromptTriggerEventCount{*this, kept("ui_debug_ratingPromptTriggerEventCount")};
-    Setting<std::optional<std::int64_t>> debug_ratingPromptTriggerEventDelay{*this, kept("ui_debug_ratingPromptTriggerEventDelay")};
-    Setting<std::optional<std::int64_t>> debug_reviewPromptTriggerEventCount{*this, kept("ui_debug_reviewPromptTriggerEventCount")};
-    Setting<std::optional<std::int64_t>> debug_reviewPromptSuccessDelay{*this, kept("ui_debug_reviewPromptSuccessDelay")};
+    Setting<std::int64_t> debug_sdnSimulatedFailuresBeforeSuccess{*this,
+                                                                  kept("ui_debug_sdnSimulatedFailuresBeforeSuccess")};
+    Setting<std::optional<std::int64_t>> debug_ratingPromptTriggerEventCount{
+        *this, kept("ui_debug_ratingPromptTriggerEventCount")};
+    Setting<std::optional<std::int64_t>> debug_ratingPromptTriggerEventDelay{
+        *this, kept("ui_debug_ratingPromptTriggerEventDelay")};
+    Setting<std::optional<std::int64_t>> debug_reviewPromptTriggerEventCount{
+        *this, kept("ui_debug_reviewPromptTriggerEventCount")};
+    Setting<std::optional<std::int64_t>> debug_reviewPromptSuccessDelay{*this,
+                                                                        kept("ui_debug_reviewPromptSuccessDelay")};
     Setting<std::optional<std::int64_t>> debug_reviewPromptFailDelay{*this, kept("ui_debug_reviewPromptFailDelay")};
-    Setting<std::optional<std::int64_t>> debug_mutualExclusionDurationMinutes{*this, kept("ui_debug_mutualExclusionDurationMinutes")};
+    Setting<std::optional<std::int64_t>> debug_mutualExclusionDurationMinutes{
+        *this, kept("ui_debug_mutualExclusionDurationMinutes")};
     Setting<std::optional<std::string>> ratingPromptConfigHash{*this, kept("ui_ratingPromptConfigHash")};
     Setting<std::optional<std::string>> reviewPromptConfigHash{*this, kept("ui_reviewPromptConfigHash")};
     Setting<std::optional<std::string>> orvIDLastSelectedSegmentID{*this, kept("ui_orvIDLastSelectedSegmentID")};
-    Setting<std::optional<std::string>> debug_ratingPromptTriggerEvent{*this, kept("ui_debug_ratingPromptTriggerEvent")};
-    Setting<std::optional<std::string>> debug_reviewPromptTriggerEvent{*this, kept("ui_debug_reviewPromptTriggerEvent")};
+    Setting<std::optional<std::string>> debug_ratingPromptTriggerEvent{*this,
+                                                                       kept("ui_debug_ratingPromptTriggerEvent")};
+    Setting<std::optional<std::string>> debug_reviewPromptTriggerEvent{*this,
+                                                                       kept("ui_debug_reviewPromptTriggerEvent")};
     Setting<std::optional<std::string>> debug_reviewPromptType{*this, kept("ui_debug_reviewPromptType")};
-    Setting<std::optional<platform::Date>> lastTimeRealtimeFeedbackAsked{*this, kept("ui_lastTimeRealtimeFeedbackAsked")};
+    Setting<std::optional<platform::Date>> lastTimeRealtimeFeedbackAsked{*this,
+                                                                         kept("ui_lastTimeRealtimeFeedbackAsked")};
     Setting<std::optional<platform::Date>> appRatingDelay{*this, kept("ui_appRatingDelay")};
     Setting<std::optional<platform::Date>> lastAppRatingShownDate{*this, kept("ui_lastAppRatingShownDate")};
-    Setting<std::optional<platform::Date>> lastTimeConnectionRatingGiven{*this, kept("ui_lastTimeConnectionRatingGiven")};
+    Setting<std::optional<platform::Date>> lastTimeConnectionRatingGiven{*this,
+                                                                         kept("ui_lastTimeConnectionRatingGiven")};
     Setting<std::optional<platform::Date>> lastRatingPromptAttemptDate{*this, kept("ui_lastRatingPromptAttemptDate")};
     Setting<std::optional<platform::Date>> lastReviewPromptAttemptDate{*this, kept("ui_lastReviewPromptAttemptDate")};
     Setting<std::optional<platform::Date>> lastReviewPromptSuccessDate{*this, kept("ui_lastReviewPromptSuccessDate")};
     Setting<std::optional<platform::Date>> lastReviewPromptFailDate{*this, kept("ui_lastReviewPromptFailDate")};
-    Setting<std::optional<platform::Date>> lastCollisionPreventionEventDate{*this, kept("ui_lastCollisionPreventionEventDate")};
+    Setting<std::optional<platform::Date>> lastCollisionPreventionEventDate{
+        *this, kept("ui_lastCollisionPreventionEventDate")};
     Setting<std::optional<platform::Date>> lastCompletedScan{*this, kept("ui_lastCompletedScan")};
     Setting<std::optional<platform::Date>> threatFoundDate{*this, kept("ui_threatFoundDate")};
     Setting<std::optional<platform::Date>> realTimePauseEndTime{*this, kept("ui_realTimePauseEndTime")};
-    Setting<std::vector<std::string>> locationListExpandedRegionCodes{*this, kept("ui_locationListExpandedRegionCodes")};
-    Setting<std::vector<std::string>> addToTrustedNetworkAlertShownNetworkNames{*this, kept("ui_addToTrustedNetworkAlertShownNetworkNames")};
-    Setting<std::vector<std::string>> deliveredNotificationMessageIds{*this, kept("ui_deliveredNotificationMessageIds")};
+    Setting<std::vector<std::string>> locationListExpandedRegionCodes{*this,
+                                                                      kept("ui_locationListExpandedRegionCodes")};
+    Setting<std::vector<std::string>> addToTrustedNetworkAlertShownNetworkNames{
+        *this, kept("ui_addToTrustedNetworkAlertShownNetworkNames")};
+    Setting<std::vector<std::string>> deliveredNotificationMessageIds{*this,
+                                                                      kept("ui_deliveredNotificationMessageIds")};
     Setting<std::string> widgetCurrentClusterID{*this, kept("ui_widgetCurrentClusterID")};
-    Setting<std::optional<WidgetToggleTriggeredStatus>> widgetToggleTriggeredStatus{*this, kept("ui_widgetToggleTriggeredStatus")};
+    Setting<std::optional<WidgetToggleTriggeredStatus>> widgetToggleTriggeredStatus{
+        *this, kept("ui_widgetToggleTriggeredStatus")};
     Setting<WidgetConnectionStatus> widgetStatus{*this, kept("ui_widgetStatus"), WidgetConnectionStatus::disconnected};
-    Setting<std::map<std::string, std::int64_t>> removeTrustedNetworkAlertShownNetworkNames{*this, kept("ui_removeTrustedNetworkAlertShownNetworkNames")};
+    Setting<std::map<std::string, std::int64_t>> removeTrustedNetworkAlertShownNetworkNames{
+        *this, kept("ui_removeTrustedNetworkAlertShownNetworkNames")};
     Setting<std::vector<WidgetCluster>> recentClusters{*this, kept("ui_recentClusters")};
 
     /// Of the first five onboarding screens, counted from 0; any other number is the first one.

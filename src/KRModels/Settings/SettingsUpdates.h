@@ -22,7 +22,7 @@ constexpr double timeInterval(UpdateInterval interval) { return coding::rawValue
 /// How the application keeps itself up to date.
 class KRSettings::Updates : public SettingsNamespace {
     static KRSemanticVersion ownVersion() {
-        return KRSemanticVersion::parse(mainAppVersion()).value_or(KRSemanticVersion());
+        return KRSemanticVersion::parse(BundleUtils::mainAppVersion()).value_or(KRSemanticVersion());
     }
     SettingsNamespace updater_; // which keeps its settings in the process's own preferences
 

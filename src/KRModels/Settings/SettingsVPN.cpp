@@ -31,7 +31,8 @@ void KRSettings::VPN::Port::set(const KRVPNTransportLayerPort& port) const {
         store->set({{number_.key(), std::int64_t(port.port)}, {isObfuscated_.key(), port.isObfuscated}});
 }
 
-std::shared_ptr<void> KRSettings::VPN::Port::observe(std::function<void(const KRVPNTransportLayerPort&)> handler) const {
+std::shared_ptr<void>
+KRSettings::VPN::Port::observe(std::function<void(const KRVPNTransportLayerPort&)> handler) const {
     const auto readBoth = [port = *this, handler = std::move(handler)](const auto&) { handler(port.get()); };
     return std::make_shared<std::pair<std::shared_ptr<void>, std::shared_ptr<void>>>(number_.observe(readBoth),
                                                                                      isObfuscated_.observe(readBoth));

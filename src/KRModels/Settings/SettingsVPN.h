@@ -53,7 +53,8 @@ public:
     Setting<std::optional<platform::Uuid>> currentMultihopExitLocationId{*this, "vpn_currentMultihopExitLocationId"};
     Setting<std::optional<platform::Uuid>> newMultihopExitLocationId{*this, "vpn_newMultihopExitLocationId"};
     Setting<bool> isBlockedPortsMode{*this, "vpn_isBlockedPortsMode"};
-    Setting<WiFiNetworkConnectionType> defaultWifiNetworkConnectionType{*this, "vpn_defaultWifiConnectionType", defaultWiFiNetworkConnectionType};
+    Setting<WiFiNetworkConnectionType> defaultWifiNetworkConnectionType{*this, "vpn_defaultWifiConnectionType",
+                                                                        defaultWiFiNetworkConnectionType};
     Setting<std::int64_t> overallConnectionTime{*this, "vpn_overallConnectionTime"};
     Setting<std::vector<std::string>, NamesWithoutControlCharacters> trustedWifiNames{*this, "vpn_trustedWifiNames"};
     Setting<bool> isAutoConnectOn{*this, "vpn_isAutoConnectOn"};
@@ -63,7 +64,8 @@ public:
     Setting<bool> vpnOnEventSent{*this, "vpn_vpnOnEventSent"};
     Setting<std::optional<std::int64_t>> ipRotatingNotAvailableCount{*this, "vpn_ipRotatingNotAvailableCount"};
     Setting<std::vector<platform::Bytes>> tunnelPersistentAnalyticsEvents{*this, "vpn_tunnelPersistentAnalyticsEvents"};
-    Setting<double> lastSavedPersistentAnalyticsEventsTimestamp{*this, "vpn_lastSavedPersistedAnalyticsEventsTimestamp"};
+    Setting<double> lastSavedPersistentAnalyticsEventsTimestamp{*this,
+                                                                "vpn_lastSavedPersistedAnalyticsEventsTimestamp"};
     Setting<std::vector<platform::Bytes>> tunnelNoNetRateEvents{*this, "vpn_tunnelNoNetRateEvents"};
     Setting<double> lastSavedTunnelNoNetRateEventsTimestamp{*this, "vpn_lastSavedTunnelNoNetRateEventsTimestamp"};
     Setting<bool> disconnectedBecauseOfAutoConnect{*this, "vpn_disconnectedBecauseOfAutoConnect"};
@@ -76,17 +78,22 @@ public:
     Setting<std::optional<DynamicIPRange>> lastSelectedRotationRange{*this, "vpn_lastSelectedRotationRange"};
     Setting<std::optional<DynamicIPRange>> lastSelectedMultiIPRange{*this, "vpn_lastSelectedMultiIPRange"};
     Setting<bool> isEthernetNetworkAutoConnectionTrusted{*this, "vpn_isEthernetNetworkAutoConnectionTrusted"};
-    Setting<std::optional<KRVPNProtocol>> vpnProtocolBeforeCustomLocation{*this, kept("vpn_protocolBeforeCustomLocation")};
-    Setting<std::optional<bool>> isAutomaticProtocolEnabledBeforeCustomLocation{*this, kept("vpn_isAutomaticProtocolEnabledBeforeCustomLocation")};
+    Setting<std::optional<KRVPNProtocol>> vpnProtocolBeforeCustomLocation{*this,
+                                                                          kept("vpn_protocolBeforeCustomLocation")};
+    Setting<std::optional<bool>> isAutomaticProtocolEnabledBeforeCustomLocation{
+        *this, kept("vpn_isAutomaticProtocolEnabledBeforeCustomLocation")};
     Setting<bool> isMobileNetworkAutoConnectionTrusted{*this, kept("vpn_isMobileNetworkAutoConnectionTrusted")};
     Setting<std::vector<std::string>> temporaryUntrustedSSIDs{*this, kept("vpn_temporaryUntrustedSSIDs")};
     Setting<bool> isTemporaryUntrustedCellular{*this, kept("vpn_isTemporaryUntrustedCellular")};
-    Setting<std::optional<ClusterSelection::Storable>> currentClusterSelection{*this, kept("vpn_clusterSelectionStorable")};
-    Setting<std::optional<platform::Date>> connectionTimeDateBeforePause{*this, kept("vpn_connectionTimeDateBeforePause")};
+    Setting<std::optional<ClusterSelection::Storable>> currentClusterSelection{*this,
+                                                                               kept("vpn_clusterSelectionStorable")};
+    Setting<std::optional<platform::Date>> connectionTimeDateBeforePause{*this,
+                                                                         kept("vpn_connectionTimeDateBeforePause")};
     Setting<std::optional<std::int64_t>> widgetTriggeredPauseDuration{*this, kept("vpn_widgetTriggeredPauseDuration")};
     Setting<bool> vpnConnectionResumingFromPause{*this, kept("vpn_connectionResumingFromPause")};
     Setting<std::optional<UnintentionalDisconnectListenerRecord>> lastVPNStatus{*this, kept("vpn_lastVPNStatus")};
-    Setting<std::optional<IntentionalDisconnectRecord>> lastIntentionalDisconnect{*this, kept("vpn_lastIntentionalDisconnect")};
+    Setting<std::optional<IntentionalDisconnectRecord>> lastIntentionalDisconnect{
+        *this, kept("vpn_lastIntentionalDisconnect")};
     Setting<std::optional<std::string>> wgPeer2PubKey{*this, kept("vpn_wgPeer2PubKey")};
 
     /// The two keys of the port, read and written together.

@@ -30,7 +30,8 @@ public:
     Setting<std::optional<VPNStatsDnsErrorModel>> dnsError{*this, "vpnStats_dnsError"};
     Setting<std::optional<VPNStatsExitLocationDownModel>> exitLocationDown{*this, "vpnStats_exitLocationDown"};
     Setting<std::optional<VPNStatsReconnectModel>> reconnect{*this, "vpnStats_reconnect"};
-    Setting<std::optional<VPNStatsUnexpectedDisconnectModel>> unexpectedDisconnect{*this, "vpnStats_unexpectedDisconnect"};
+    Setting<std::optional<VPNStatsUnexpectedDisconnectModel>> unexpectedDisconnect{*this,
+                                                                                   "vpnStats_unexpectedDisconnect"};
     Setting<std::optional<VPNStatsWaitForNetworkModel>> waitForNetwork{*this, "vpnStats_waitForNetwork"};
     Setting<std::vector<KVVPNStatsConnectionAttempt>> autoProtocolAttempts{*this, "vpnStats_autoProtocolAttempts"};
     Setting<std::int64_t> connectTotalCount{*this, "vpnStats_connectTotalCount"};
@@ -42,7 +43,8 @@ public:
     Setting<bool> tarnwelAnalyticsWasSent{*this, "vpnStats_tarnwelAnalyticsWasSent"};
     Setting<std::vector<KVVPNStatsOSEvent>> osEvents{*this, "vpnStats_osEvents"};
     Setting<bool> isPostQuantumSecurityEnabled{*this, "vpnStats_isPostQuantumSecurityEnabled"};
-    Setting<std::optional<VPNStatsPostQuantumSecurityModel>> postQuantumSecurity{*this, kept("vpnStats_postQuantumSecurity")};
+    Setting<std::optional<VPNStatsPostQuantumSecurityModel>> postQuantumSecurity{*this,
+                                                                                 kept("vpnStats_postQuantumSecurity")};
 };
 
 /// The name under which the statistics' sender asks for those that it could not send.

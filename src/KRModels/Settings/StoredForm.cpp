@@ -4,8 +4,36 @@
 #include "KRModels/Settings/CoreLogger.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cxxabi.h>
+#include <memory>
 
 namespace kestovane {
+
+namespace {
+
+bool isWritable(const coding::Json& json) {
+    if (json.is_discarded()) return false;
+    if (json.is_number_float()) return std::isfinite(json.get<double>());
+    return !json.is_structured() || std::ranges::all_of(json, isWritable);
+}
+
+/// "Set<String>", "OnboardingCompletedTask": without namespaces, and as the product calls its types.
+std::string shortName(const std::type_info& type) {
+    const std::unique_ptr<char, decltype(&std::free)> whole(abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr),
+                                                            &std::free);
+    std::string name = whole ? whole.get() : type.name();
+    const std::string text = "std::__cxx11::basic_string<char, std::char_traits<char>, std::allocator<char> >";
+    for (std::size_t at; (at = name.find(text)) != name.npos;) name.replace(at, text.size(), "String");
+    const bool isSet = name.starts_with("std::set<");
+    name = name.substr(isSet ? std::string_view("std::set<").size() : 0);
+    if (isSet) name = name.substr(0, name.find(','));
+    if (const std::size_t scope = name.rfind("::"); scope != name.npos && name.find('<') == name.npos)
+        name = name.substr(scope + 2);
+    return isSet ? "Set<" + name + ">" : name;
+}
+
+} // namespace
 
 std::optional<bool> StoredForm<bool>::load(const platform::Property& stored) {
     if (auto number = stored.number<double>()) return *number != 0;
@@ -40,8 +68,17 @@ std::optional<std::string> StoredForm<std::string>::load(const platform::Propert
     return std::nullopt;
 }
 
-void logSetDecodingFailure(const std::string& elementName, const platform::Error& error) {
-    coreLogger().error("Failure decoding data of type Set<" + elementName + ">: " + error.text());
+std::optional<platform::Property> jsonData(const coding::Json& json, const std::type_info& type) {
+    if (!isWritable(json)) {
+        coreLogger().error("Failure encoding encodable of type " + shortName(type) + ": it has no form in JSON");
+        return std::nullopt;
+    }
+    const std::string text = coding::textOf(json);
+    return platform::Bytes(text.begin(), text.end());
+}
+
+void logSetDecodingFailure(const std::type_info& set, const platform::Error& error) {
+    coreLogger().error("Failure decoding data of type " + shortName(set) + ": " + error.text());
 }
 
 } // namespace kestovane

@@ -13,16 +13,14 @@
 
 namespace kestovane {
 
+/// The text of the JSON. Nothing, and a line in the log, when JSON has no words for it.
+std::optional<platform::Property> jsonData(const coding::Json&, const std::type_info& type);
+
 /// Specialise it for a type that stands in another way.
 template <class T>
 struct StoredForm {
     /// Nothing when the value can't be written; the old one then stays.
-    static std::optional<platform::Property> save(const T& value) {
-        coding::Json json = coding::encode(value);
-        if (json.is_discarded()) return std::nullopt;
-        std::string text = coding::textOf(json);
-        return platform::Bytes(text.begin(), text.end());
-    }
+    static std::optional<platform::Property> save(const T& value) { return jsonData(coding::encode(value), typeid(T)); }
     static std::optional<T> load(const platform::Property& stored) {
         const auto* data = stored.as<platform::Bytes>();
         if (!data) return std::nullopt;
@@ -126,21 +124,20 @@ struct StoredForm<std::map<std::string, T>> {
 };
 
 /// Reports a set that can't be read back: "Failure decoding data of type Set<String>: …".
-void logSetDecodingFailure(const std::string& elementName, const platform::Error& error);
+void logSetDecodingFailure(const std::type_info& set, const platform::Error& error);
 
 /// A set is JSON data with an array, whatever its elements are.
 template <class T>
 struct DefaultsSetBridge {
     static std::optional<platform::Property> save(const std::set<T>& values) {
-        std::string json = coding::toJson(std::vector<T>(values.begin(), values.end()));
-        return platform::Bytes(json.begin(), json.end());
+        return jsonData(coding::encode(std::vector<T>(values.begin(), values.end())), typeid(values));
     }
     static std::optional<std::set<T>> load(const platform::Property& stored) {
         const auto* data = stored.as<platform::Bytes>();
         if (!data) return std::nullopt;
         auto values = coding::fromJson<std::vector<T>>(platform::textOf(*data));
         if (values) return std::set<T>(values->begin(), values->end());
-        logSetDecodingFailure(std::is_same_v<T, std::string> ? "String" : typeid(T).name(), values.error());
+        logSetDecodingFailure(typeid(std::set<T>), values.error());
         return std::nullopt;
     }
 };

@@ -119,7 +119,7 @@ Options Options::parse(const Property* any, const VpnProfile* profile) {
 }
 
 Options Options::from(const KRVPNSettingsProtocol& settings, std::optional<platform::Uuid> vpnServerID) {
-    return {vpnServerID, KRVPNConnectOnDemandOption::on, settings.isVallorinOn()};
+    return {vpnServerID, KRVPNConnectOnDemandOption::on, settings.isVallorinOn.get()};
 }
 
 Options Options::from(const KRVPNSettingsProtocol& settings, const VPNServerData* vpnServer) {
@@ -149,7 +149,8 @@ KRVPNProviderConfiguration KRVPNProviderConfiguration::from(const VpnProfile& vp
 
 KRVPNProviderConfiguration KRVPNProviderConfiguration::from(const KRVPNSettingsProtocol& settings,
                                                             std::optional<platform::Uuid> vpnServerID) {
-    return {settings.vpnProtocol(), settings.transportLayer(), settings.port(), Options::from(settings, vpnServerID)};
+    return {settings.vpnProtocol.get(), settings.transportLayer.get(), settings.port.get(),
+            Options::from(settings, vpnServerID)};
 }
 
 KRVPNProviderConfiguration KRVPNProviderConfiguration::from(const KRVPNSettingsProtocol& settings,

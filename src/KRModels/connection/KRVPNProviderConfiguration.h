@@ -1,7 +1,7 @@
 #pragma once
 // What the application writes into a VPN profile about the connection, and reads back from it.
 
-#include "KRModels/Settings/KRVPNSettingsProtocol.h"
+#include "KRModels/Settings/SettingsVPN.h"
 #include "KRModels/connection/KRVPNConnectOnDemandOption.h"
 #include "KRModels/connection/VPNServerData.h"
 #include "platform/tunnel/VpnProfile.h"

@@ -19,7 +19,7 @@ GAVpnCustomDimension::GAVpnCustomDimension(std::optional<KRVPNProtocol> protocol
 
 GAVpnCustomDimension::GAVpnCustomDimension(const KRSettings::VPN& settings, std::optional<std::string> hostname,
                                            std::optional<std::string> ipAddress)
-    : GAVpnCustomDimension(settings.vpnProtocol(), settings.transportLayer(), settings.isAutomaticProtocolEnabled.get(),
-                           std::move(hostname), std::move(ipAddress)) {}
+    : GAVpnCustomDimension(settings.vpnProtocol.get(), settings.transportLayer.get(),
+                           settings.isAutomaticProtocolEnabled.get(), std::move(hostname), std::move(ipAddress)) {}
 
 } // namespace kestovane

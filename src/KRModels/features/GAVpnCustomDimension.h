@@ -1,6 +1,6 @@
 #pragma once
 
-#include "KRModels/Settings/KRSettings.h"
+#include "KRModels/Settings/SettingsVPN.h"
 
 namespace kestovane {
 

@@ -1,4 +1,4 @@
-#include "KRModels/Settings/KRSettings.h"
+#include "KRModels/Settings/SettingsUI.h"
 #include "KRModels/locations/ClusterListModel.h"
 #include "KRModels/locations/LocationSelectionConfig.h"
 #include "KRModels/locations/StableSort.h"

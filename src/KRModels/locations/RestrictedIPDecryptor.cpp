@@ -2,7 +2,7 @@
 
 #include "KRModels/AppFoundation/AESSimpleEncryptor.h"
 #include "KRModels/AppFoundation/StringHelpers.h"
-#include "KRModels/Settings/KRSettings.h"
+#include "KRModels/Settings/SettingsAPI.h"
 
 namespace kestovane {
 

@@ -51,22 +51,27 @@ std::optional<Property> Preferences::get(const std::string& key) const {
     return found;
 }
 
-Result<> Preferences::set(const std::string& key, const std::optional<Property>& value) {
-    Result<int> done;
-    if (value) {
-        done = database_->run("INSERT OR REPLACE INTO preferences VALUES (?, ?)", {key, encodeProperty(*value)});
-    } else {
-        done = database_->run("DELETE FROM preferences WHERE key = ?", {key});
-    }
-    if (!done) return fail("store \"" + key + "\"", done.error());
+Result<> Preferences::set(const std::vector<std::pair<std::string, std::optional<Property>>>& values) {
+    const auto store = [&]() -> Result<> {
+        for (const auto& [key, value] : values) {
+            auto done = value ? database_->run("INSERT OR REPLACE INTO preferences VALUES (?, ?)",
+                                               {key, encodeProperty(*value)})
+                              : database_->run("DELETE FROM preferences WHERE key = ?", {key});
+            if (!done) return fail("store \"" + key + "\"", done.error());
+        }
+        return {};
+    };
+    // One statement is a transaction by itself.
+    if (auto done = values.size() == 1 ? store() : database_->transaction(store); !done) return done;
 
-    std::vector<std::shared_ptr<const Observers::Handler>> handlers;
+    std::vector<std::pair<std::shared_ptr<const Observers::Handler>, const std::optional<Property>*>> calls;
     {
         std::lock_guard guard(observers_->mutex);
-        for (const auto& entry : observers_->entries)
-            if (entry.key == key) handlers.push_back(entry.handler);
+        for (const auto& [key, value] : values)
+            for (const auto& entry : observers_->entries)
+                if (entry.key == key) calls.emplace_back(entry.handler, &value);
     }
-    for (const auto& handler : handlers) (*handler)(value);
+    for (const auto& [handler, value] : calls) (*handler)(*value);
     return {};
 }
 

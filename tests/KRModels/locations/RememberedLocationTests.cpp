@@ -1,8 +1,9 @@
 // What the application keeps of locations outside of the object database: favourites, widgets, entry addresses.
 
-#include "KRModels/Settings/KRSettings.h"
+#include "KRModels/Settings/SettingsAPI.h"
 #include "KRModels/api/KRIP2GeoInfo.h"
 #include "KRModels/api/KRUsersFeedback.h"
+#include "KRModels/locations/LocationSelectionConfig.h"
 #include "KRModels/locations/ModelProtocols.h"
 #include "KRModels/locations/RestrictedIPDecryptor.h"
 #include "KRModels/locations/WidgetCluster.h"
