@@ -187,7 +187,9 @@ TEST_F(SettingsTest, CleaningTouchesTheRightKeys) {
 
     const Property before("before");
     auto changed = [&](auto clean) {
-        for (const std::string& key : all) store->set(key, before);
+        std::vector<std::pair<std::string, std::optional<Property>>> values;
+        for (const std::string& key : all) values.emplace_back(key, before);
+        store->set(values);
         clean();
         std::map<std::string, std::optional<Property>> keys;
         for (const std::string& key : all)
