@@ -1,7 +1,7 @@
 // What the location picker costs with 5,000 locations: each letter of a search term, beside reading the same locations
 // from the API's JSON.
 
-#include "KRModels/Settings/KRSettings.h"
+#include "KRModels/Settings/SettingsUI.h"
 #include "KRModels/locations/ClusterListModel.h"
 #include "KRModels/locations/LocationCluster.h"
 #include "KRModels/locations/LocationSearch.h"
