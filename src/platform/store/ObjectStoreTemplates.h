@@ -118,6 +118,8 @@ Property ObjectStore::pack(const F& value) {
         fields::visit(value, [&]<class Field>(std::string_view name, const Field& field) {
             if constexpr (fields::is<Field, std::optional>) {
                 if (field) map.emplace(name, pack(*field));
+            } else if constexpr (fields::is<Field, Link>) {
+                if (field.key()) map.emplace(name, pack(field));
             } else {
                 map.emplace(name, pack(field));
             }

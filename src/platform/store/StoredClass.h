@@ -17,7 +17,8 @@
 //     static constexpr std::string_view storedKept[] = {"name"};
 // for the properties that the program itself looks after: refreshing a stored object leaves them alone; and
 //     static constexpr std::string_view storedSealed[] = {"name"};
-// for texts that nobody may read in the file, whether or not the file is encrypted.
+// for texts that nobody may read in the file, whether or not the file is encrypted. The primary key comes before them
+// in the field list.
 
 #include "platform/Uuid.h"
 

@@ -18,11 +18,25 @@ using namespace std::chrono_literals;
 
 namespace {
 
+struct Note {
+    std::optional<std::string> id;
+    std::string text;
+    CODING_RECORD(Note, id, text)
+    STORED_CLASS(Note, id)
+};
+
+struct City {
+    std::string name;
+    CODING_RECORD(City, name)
+    STORED_CLASS(City, name)
+};
+
 struct Street {
     std::string name;
     std::optional<int> number;
     bool isQuiet = true;
-    CODING_RECORD(Street, name, number, isQuiet)
+    Link<City> city;
+    CODING_RECORD(Street, name, number, isQuiet, city)
 };
 
 struct Person {
@@ -48,13 +62,6 @@ struct Person {
     static constexpr std::string_view storedSealed[] = {"secret"};
 };
 
-struct Note {
-    std::optional<std::string> id;
-    std::string text;
-    CODING_RECORD(Note, id, text)
-    STORED_CLASS(Note, id)
-};
-
 void writeTo(const std::filesystem::path& file, const std::string& content) {
     std::ofstream(file, std::ios::binary | std::ios::trunc) << content;
 }
@@ -68,10 +75,11 @@ SecretBytes randomKey(std::size_t size) {
 class ObjectStoreTest : public testing::Test {
 protected:
     TemporaryFolder folder;
-    ObjectStore::Configuration configuration{.file = folder.path() / "objects.db",
-                                             .key = randomKey(64),
-                                             .propertyKey = randomKey(32),
-                                             .classes = {&objectClass<Person>(), &objectClass<Note>()}};
+    ObjectStore::Configuration configuration{
+        .file = folder.path() / "objects.db",
+        .key = randomKey(64),
+        .propertyKey = randomKey(32),
+        .classes = {&objectClass<Person>(), &objectClass<Note>(), &objectClass<City>()}};
 
     std::shared_ptr<ObjectStore> open() {
         auto store = ObjectStore::open(configuration);
@@ -97,7 +105,7 @@ TEST_F(ObjectStoreTest, ObjectsComeBackAsTheyWereStored) {
     full.born = {-1.5};
     full.nick = "";
     full.seen = Date{2};
-    full.home = Street{"Main", 5};
+    full.home = Street{"Main", 5, true, City{"Rome"}};
     full.past = {{"First", {}, false}, {"", 0}};
     full.words = {"x", ""};
     full.notes = {{"k", "v"}};
