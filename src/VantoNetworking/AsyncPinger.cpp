@@ -1,38 +1,15 @@
 #include "VantoNetworking/AsyncPinger.h"
 
-#include "platform/Random.h"
-#include "platform/network/InterfaceBinding.h"
-#include "platform/packets/IcmpSocket.h"
+#include "VantoNetworking/EchoSocket.h"
 
-#include <cerrno>
 #include <cstring>
-#include <net/if.h>
 #include <poll.h>
-#include <sys/socket.h>
 
 namespace kestovane::VantoNetworking {
 
 using platform::ByteView;
-using platform::Descriptor;
 using platform::Error;
 using platform::fail;
-
-namespace {
-
-std::uint16_t randomIdentifier() {
-    constexpr std::uint16_t excluded = 0xFFFF;
-    std::uint16_t number = excluded;
-    while (number == excluded)
-        if (!platform::fillRandom({reinterpret_cast<std::uint8_t*>(&number), sizeof number})) return 0;
-    return number;
-}
-
-platform::Result<> setOption(const Descriptor& socket, int option, int value) {
-    if (::setsockopt(socket.get(), IPPROTO_IP, option, &value, sizeof value) == 0) return {};
-    return fail(PingError::with(PingError::socketOptionsSetError, "err: " + std::to_string(errno)));
-}
-
-} // namespace
 
 AsyncPinger::AsyncPinger(Config config, Result result, std::shared_ptr<AsyncPingerThreadHandlerProtocol> threadHandler)
     : config_(std::move(config)), result_(std::move(result)), threadHandler_(std::move(threadHandler)),
@@ -92,7 +69,7 @@ void AsyncPinger::sendPing() {
 
 platform::Result<> AsyncPinger::trySendPing() {
     if (!socket_) {
-        auto socket = createSocket();
+        auto socket = openEchoSocket({config_.socketBindToInterface, config_.timeToLive, config_.dontFragment});
         if (!socket) return fail(socket.error());
         socket_ = std::move(*socket);
         socketSource_ = runLoop_->watch(socket_.get(), POLLIN, [weak = weak_from_this()](short) {
@@ -104,44 +81,11 @@ platform::Result<> AsyncPinger::trySendPing() {
     timeoutTimer_ =
         runLoop_->after(platform::fromSeconds(config_.timeoutInterval), weakly(&AsyncPinger::handleTimeout));
     pingStart_ = runLoop_->clock().now();
-    return sendRequest(*request);
-}
-
-platform::Result<Descriptor> AsyncPinger::createSocket() const {
-    auto socket = platform::openIcmpSocket();
-    if (!socket) return fail(PingError::with(PingError::socketCreationFailed, "error: " + socket.error().text()));
-    if (config_.timeToLive)
-        if (auto set = setOption(*socket, IP_TTL, static_cast<int>(*config_.timeToLive)); !set)
-            return fail(set.error());
-    if (auto set = setOption(*socket, IP_MTU_DISCOVER, config_.dontFragment ? IP_PMTUDISC_DO : IP_PMTUDISC_DONT); !set)
-        return fail(set.error());
-    if (config_.socketBindToInterface)
-        if (auto bound = platform::bindToInterface(socket->get(), AF_INET,
-                                                   ::if_nametoindex(config_.socketBindToInterface->c_str()));
-            !bound)
-            return fail(
-                PingError::with(PingError::socketOptionsSetError, "err: " + std::to_string(bound.error().code())));
-    return socket;
-}
-
-platform::Result<> AsyncPinger::sendRequest(ByteView request) const {
-    const sockaddr_in& address = config_.destination.ipv4Address;
-    ssize_t sent = ::sendto(socket_.get(), request.data(), request.size(), MSG_NOSIGNAL,
-                            reinterpret_cast<const sockaddr*>(&address), sizeof address);
-    if (sent == static_cast<ssize_t>(request.size())) return {};
-    if (sent >= 0) return fail(PingError::unknownRequestError);
-    // No room in the socket's buffer: it would only be worse later.
-    if (errno == EAGAIN) return fail(PingError::requestTimeout);
-    return fail(PingError::with(PingError::requestError, std::strerror(errno)));
+    return sendEcho(socket_, config_.destination.ipv4Address, *request);
 }
 
 void AsyncPinger::receive() {
-    platform::Bytes buffer(65535);
-    while (socket_) {
-        ssize_t size = ::recv(socket_.get(), buffer.data(), buffer.size(), 0);
-        if (size < 0) return;
-        handleResponse({buffer.data(), static_cast<std::size_t>(size)});
-    }
+    receiveEchoes(socket_, [this](ByteView packet) { handleResponse(packet); });
 }
 
 void AsyncPinger::handleResponse(ByteView packet) {

@@ -46,8 +46,6 @@ private:
     void sendNextPingIfNeeded();
     void sendPing();
     platform::Result<> trySendPing();
-    platform::Result<platform::Descriptor> createSocket() const;
-    platform::Result<> sendRequest(platform::ByteView request) const;
     void receive();
     void handleResponse(platform::ByteView packet);
     void handleTimeout();
