@@ -93,9 +93,10 @@ private:
     bool isPinging_ = false;
     bool isStopped_ = false;
 
-    platform::Queue queue_; // its thread ends before all else goes
     platform::Source socketSource_;
     platform::WorkItem timeoutTimer_, nextRound_;
+
+    platform::Queue queue_; // last, so that its thread has ended before anything else goes
 };
 
 } // namespace kestovane
