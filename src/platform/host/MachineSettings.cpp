@@ -46,6 +46,8 @@ void MachineSettings::watchNames() {
 }
 
 bool MachineSettings::restoreNetwork() {
+    if (isClosed_) return true;
+    if (current_) sourceCheck_.loosen();
     const int before = network_.device();
     const bool isRight = network_.restore().has_value();
     if (network_.device() != before) nameRepair_.begin(); // the resolver knows the device by its number
@@ -53,13 +55,15 @@ bool MachineSettings::restoreNetwork() {
 }
 
 bool MachineSettings::restoreNames() {
+    if (isClosed_) return true;
     if (current_ && current_->dns) SystemResolver::restore(network_.device(), *current_->dns);
     return resolver_.reclaim().value_or(false);
 }
 
 Result<> MachineSettings::watch() {
     auto changes = netlink::subscribe(RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR | RTMGRP_IPV4_ROUTE |
-                                      RTMGRP_IPV6_ROUTE | RTMGRP_IPV4_RULE | 1u << (RTNLGRP_IPV6_RULE - 1));
+                                      RTMGRP_IPV6_ROUTE | RTMGRP_IPV4_RULE | 1u << (RTNLGRP_IPV6_RULE - 1) |
+                                      1u << (RTNLGRP_IPV4_NETCONF - 1));
     if (!changes) return fail(changes.error());
     networkChanges_ = std::move(*changes);
     nameChanges_ = Descriptor(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));

@@ -66,9 +66,14 @@ TEST_F(TunnelHost, HearsItsServersWhereTheKernelChecksSourcesStrictly) {
     machine.host.set("net/ipv4/conf/eth0/rp_filter", "1");
     const std::string before = machine.networkState();
     machine.startTunnel();
-    int status = -1;
-    machine.host.shell("ping -c 1 -W 2 -I eth0 -m 12311 203.0.113.1", &status); // marked as the tunnel's own
-    EXPECT_EQ(status, 0);
+    auto hears = [&] {
+        int status = -1;
+        machine.host.shell("ping -c 1 -W 1 -I eth0 -m 12311 203.0.113.1", &status); // marked as the tunnel's own
+        return status == 0;
+    };
+    EXPECT_TRUE(hears());
+    machine.host.set("net/ipv4/conf/all/rp_filter", "0"); // as a package's installation does
+    EXPECT_TRUE(rig::eventually(hears));
     machine.tunnel->kill(SIGKILL);
     machine.waitForEnd();
     EXPECT_EQ(machine.networkState(), before);
