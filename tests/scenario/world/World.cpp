@@ -162,13 +162,15 @@ std::string World::traffic(const rig::Host& through) const {
     return failure;
 }
 
-std::string World::tryTraffic(const rig::Host& through) const {
+std::string World::tryTraffic(const rig::Host& through) const try {
     if (!pings()) return "no answer to a ping";
     const auto sent = rig::sendTcp(client, through, web, 1'000'000, 5s);
     if (!sent.failure.empty()) return "upload: " + sent.failure;
     const std::string own = insideAddress();
     const auto received = rig::sendTcp(through, client, own, 1'000'000, 5s);
     return received.failure.empty() ? "" : "download to " + own + ": " + received.failure;
+} catch (const std::exception& error) {
+    return error.what(); // the address may just have changed
 }
 
 std::string World::insideAddress() const {
