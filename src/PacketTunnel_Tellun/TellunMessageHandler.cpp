@@ -2,6 +2,7 @@
 
 #include "KRLog/DiagLog.h"
 #include "KRModels/AppFoundation/Constants.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
 #include "coding/Json.h"
 #include "platform/Background.h"
@@ -19,11 +20,6 @@ namespace {
 
 constexpr auto longestNameFlush = 2s;
 constexpr auto settingsDelay = 3s; // the application may still be changing its mind
-
-void log(const std::string& message, DiagLogFlag flag = DiagLogFlag::info,
-         CallSite site = std::source_location::current()) {
-    DiagLog::shared()->logTellunEvent(message, flag, {}, site);
-}
 
 template <class T>
 Reply encoded(const T& reply) {
@@ -54,16 +50,16 @@ TellunMessageHandler::TellunMessageHandler(
       packetTunnelInterface_(std::move(packetTunnelInterface)), tunnelPreferences_(std::move(tunnelPreferences)) {}
 
 void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler completionHandler) {
-    log("Received app message");
+    logTunnelLine("Received app message");
     auto reply = [&](const Reply& answer) {
         if (completionHandler) completionHandler(answer);
     };
     auto received = coding::fromJson<TellunTunnelMessage>(platform::textOf(message));
     if (!received) {
-        log("Failed to decode app message: " + received.error().text(), DiagLogFlag::error);
+        logTunnelLine("Failed to decode app message: " + received.error().text(), DiagLogFlag::error);
         return reply(encoded(TellunTunnelMessageError(MessageDecodingError{received.error().text()})));
     }
-    log("Received " + description(*received) + " command");
+    logTunnelLine("Received " + description(*received) + " command");
     const auto tunnel = tunnelProvider_.lock();
     std::visit(
         platform::Overloaded{
@@ -143,14 +139,14 @@ Reply TellunMessageHandler::savePasswordRef(const std::string& password) const {
     using namespace Constants::VPN;
     auto reference = saveSecret(name(Manager::tellun, KRVPNTransportLayer::udp), password);
     if (reference) return encoded(PasswordRefResponse{*reference});
-    log("Failed to save password ref to keychain: " + reference.error().text(), DiagLogFlag::error);
+    logTunnelLine("Failed to save password ref to keychain: " + reference.error().text(), DiagLogFlag::error);
     return std::nullopt;
 }
 
 Reply TellunMessageHandler::saveWebContentBlockerCredentials(const WebContentBlockerAccountRefRequest& request) const {
     auto reference = saveSecret(request.username, request.password);
     if (reference) return encoded(WebContentBlockerAccountRefResponse{*reference});
-    log("Failed to save WCB credentials ref: " + reference.error().text(), DiagLogFlag::error);
+    logTunnelLine("Failed to save WCB credentials ref: " + reference.error().text(), DiagLogFlag::error);
     return std::nullopt;
 }
 

@@ -2,6 +2,7 @@
 
 #include "KRLog/DiagLog.h"
 #include "PacketTunnel_Tellun/TunnelInterface.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "engine/api/engine.h"
 #include "platform/Published.h"
 
@@ -26,11 +27,6 @@ void nonVpnBlockedCallback(void*, char* domain, std::uint64_t categories) {
     });
 }
 
-void log(const std::string& message, DiagLogFlag flag = DiagLogFlag::info,
-         CallSite site = std::source_location::current()) {
-    DiagLog::shared()->logTellunEvent(message, flag, {}, site);
-}
-
 } // namespace
 
 TellunNonVPNWCBAdapter::TellunNonVPNWCBAdapter(WebsiteBlockedHandler websiteBlockedHandler)
@@ -49,7 +45,7 @@ std::int32_t TellunNonVPNWCBAdapter::startWebContentBlocker(const std::string& d
     return queue_.sync([&] {
         const auto descriptor = TunnelInterface::locateTunnelFileDescriptor();
         if (!descriptor) {
-            log("DNSTunOn failed: could not locate tunnel file descriptor", DiagLogFlag::error);
+            logTunnelLine("DNSTunOn failed: could not locate tunnel file descriptor", DiagLogFlag::error);
             return 1;
         }
         ResolveOptions resolve{defaultDNSResolverAddress.c_str(), resolverTimeout};
@@ -63,12 +59,13 @@ std::int32_t TellunNonVPNWCBAdapter::startWebContentBlocker(const std::string& d
         const int status = DNSTunOn(*descriptor, &resolve, &filter);
         const DiagLogFlag error = DiagLogFlag::error;
         switch (status) {
-        case 0: log("DNSTunOn succeeded"); break;
-        case 1: log("DNSTunOn failed: tun/dup error", error); break;
+        case 0: logTunnelLine("DNSTunOn succeeded"); break;
+        case 1: logTunnelLine("DNSTunOn failed: tun/dup error", error); break;
         case 2:
-            log("DNSTunOn failed: nil options, resolver/filter creation failed, or credentials rejected", error);
+            logTunnelLine("DNSTunOn failed: nil options, resolver/filter creation failed, or credentials rejected",
+                          error);
             break;
-        default: log(fmt::format("DNSTunOn failed with unexpected status: {}", status), error);
+        default: logTunnelLine(fmt::format("DNSTunOn failed with unexpected status: {}", status), error);
         }
         return status;
     });
@@ -78,9 +75,9 @@ std::int32_t TellunNonVPNWCBAdapter::stopWebContentBlocker() {
     return queue_.sync([] {
         const int status = DNSTunOff();
         switch (status) {
-        case 0: log("DNSTunOff succeeded"); break;
-        case 1: log("DNSTunOff failed: filter not running", DiagLogFlag::error); break;
-        default: log(fmt::format("DNSTunOff failed with unexpected status: {}", status), DiagLogFlag::error);
+        case 0: logTunnelLine("DNSTunOff succeeded"); break;
+        case 1: logTunnelLine("DNSTunOff failed: filter not running", DiagLogFlag::error); break;
+        default: logTunnelLine(fmt::format("DNSTunOff failed with unexpected status: {}", status), DiagLogFlag::error);
         }
         return status;
     });
@@ -88,12 +85,12 @@ std::int32_t TellunNonVPNWCBAdapter::stopWebContentBlocker() {
 
 void TellunNonVPNWCBAdapter::updateCategories(std::uint64_t categories) {
     queue_.sync([&] { DNSFilterSetCategories(categories); });
-    log(fmt::format("DNSFilterSetCategories updated to {}", categories));
+    logTunnelLine(fmt::format("DNSFilterSetCategories updated to {}", categories));
 }
 
 void TellunNonVPNWCBAdapter::invalidateWebContentBlockerCache() {
     queue_.sync([] { DNSFilterInvalidateCache(); });
-    log("DNSFilterInvalidateCache called");
+    logTunnelLine("DNSFilterInvalidateCache called");
 }
 
 } // namespace kestovane

@@ -1,6 +1,7 @@
 #include "PacketTunnel_Tellun/TellunReconnectionHandler.h"
 
 #include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/TunnelNetworkSettings.h"
 
 #include <fmt/format.h>
@@ -14,18 +15,13 @@ namespace {
 
 constexpr auto reconnectDelay = 1s;
 
-void log(const std::string& message, DiagLogFlag flag = DiagLogFlag::info,
-         CallSite site = std::source_location::current()) {
-    DiagLog::shared()->logTellunEvent(message, flag, {}, site);
-}
-
 } // namespace
 
 TellunReconnectionHandler::TellunReconnectionHandler(std::shared_ptr<TellunVPNClient> vpnClient, platform::Clock& clock)
     : vpnClient_(std::move(vpnClient)), workQueue_("com.kestovane.tellun.reconnection", clock) {}
 
 void TellunReconnectionHandler::scheduleReconnect(const Parameters& with) {
-    log("Scheduling reconnect");
+    logTunnelLine("Scheduling reconnect");
     std::lock_guard guard(mutex_);
     pendingWork_.cancel();
     pendingWork_ = workQueue_.after(reconnectDelay, [weak = weak_from_this(), with] {
@@ -47,16 +43,17 @@ void TellunReconnectionHandler::cancelPendingWork() {
 }
 
 void TellunReconnectionHandler::reconnect(const Parameters& with) {
-    log("Reconnecting with server: " + with.dynamicOptions.serverHostname);
+    logTunnelLine("Reconnecting with server: " + with.dynamicOptions.serverHostname);
     std::optional<std::int32_t> measured;
     if (with.reprobeLinkMTU && with.serverIP) measured = vpnClient_->discoverLinkMTU(*with.serverIP);
     TellunVPNClient::DynamicOptions options = with.dynamicOptions;
     options.linkMTU = measured.value_or(options.linkMTU);
-    log(fmt::format("Reconnect link_mtu: {} ({})", options.linkMTU, measured ? "probed before reconnect" : "session"));
+    logTunnelLine(
+        fmt::format("Reconnect link_mtu: {} ({})", options.linkMTU, measured ? "probed before reconnect" : "session"));
 
     const ReconnectResult result = vpnClient_->reconnect(options);
     if (result.kind == ReconnectResult::error) {
-        log("Reconnect failed", DiagLogFlag::error);
+        logTunnelLine("Reconnect failed", DiagLogFlag::error);
         tellDelegate([](auto& manager) { manager.reconnectDidFail(); });
         return;
     }
@@ -74,18 +71,19 @@ void TellunReconnectionHandler::apply(const ReconnectResult& result, const Param
                                       std::int32_t linkMTU) {
     const ControlTransportPreference transport = result.usedTransport;
     if (result.kind == ReconnectResult::success) {
-        log("Reconnect succeeded");
+        logTunnelLine("Reconnect succeeded");
         tellDelegate([&](auto& manager) { manager.reconnectDidSucceed(transport); });
         return;
     }
-    log("Reconnect succeeded - routing changed to: " + result.routingData.description());
+    logTunnelLine("Reconnect succeeded - routing changed to: " + result.routingData.description());
     const auto settings = makeNetworkSettings(result.routingData, parameters.serverIP, parameters.dnsServers, linkMTU);
     tellDelegate([&](auto& manager) {
         manager.applyNetworkSettings(settings, [weak = weak_from_this(), transport](const platform::Result<>& applied) {
             if (applied)
-                log("Network settings updated after reconnect");
+                logTunnelLine("Network settings updated after reconnect");
             else
-                log("Failed to update network settings after reconnect: " + applied.error().text(), DiagLogFlag::error);
+                logTunnelLine("Failed to update network settings after reconnect: " + applied.error().text(),
+                              DiagLogFlag::error);
             auto self = weak.lock();
             if (!self) return;
             self->tellDelegate([&](auto& manager) {
@@ -99,7 +97,7 @@ void TellunReconnectionHandler::apply(const ReconnectResult& result, const Param
 }
 
 void TellunReconnectionHandler::resetLinkMTUCandidate(const std::string& reason) {
-    log("Link MTU candidate reset: " + reason);
+    logTunnelLine("Link MTU candidate reset: " + reason);
     reprober().reset();
 }
 
@@ -118,13 +116,17 @@ TellunLinkMTUReprober& TellunReconnectionHandler::reprober() {
 void TellunReconnectionHandler::handleLinkMTUProbe(const TellunLinkMTUReprober::Outcome& outcome) {
     const std::string probed = fmt::format("Link MTU probe after reconnect: {}, ", outcome.mtu);
     switch (outcome.kind) {
-    case TellunLinkMTUReprober::Outcome::matchesCurrent: log(probed + "same as the session, candidate cleared"); break;
-    case TellunLinkMTUReprober::Outcome::candidate: log(probed + "new candidate"); break;
+    case TellunLinkMTUReprober::Outcome::matchesCurrent:
+        logTunnelLine(probed + "same as the session, candidate cleared");
+        break;
+    case TellunLinkMTUReprober::Outcome::candidate: logTunnelLine(probed + "new candidate"); break;
     case TellunLinkMTUReprober::Outcome::confirmed:
-        log(probed + "confirmed by two matching probes, used from the next reconnect");
+        logTunnelLine(probed + "confirmed by two matching probes, used from the next reconnect");
         tellDelegate([&](auto& manager) { manager.linkMTUDidChange(outcome.mtu); });
         break;
-    case TellunLinkMTUReprober::Outcome::failed: log("Link MTU probe after reconnect failed, candidate cleared"); break;
+    case TellunLinkMTUReprober::Outcome::failed:
+        logTunnelLine("Link MTU probe after reconnect failed, candidate cleared");
+        break;
     }
 }
 

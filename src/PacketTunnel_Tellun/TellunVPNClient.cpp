@@ -2,6 +2,7 @@
 
 #include "KRLog/DiagLog.h"
 #include "PacketTunnel_Tellun/TellunVPNEventHandler.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 #include "engine/api/engine.h"
 #include "platform/Published.h"
@@ -25,11 +26,6 @@ Preference preferenceOf(int transport) {
 std::string transportName(std::int64_t transport) {
     if (transport < 1 || transport > 3) return fmt::format("unknown({})", transport);
     return std::string(coding::rawValue(preferenceOf(static_cast<int>(transport))));
-}
-
-void log(std::string message, DiagLogFlag flag = DiagLogFlag::info, LogValue value = {},
-         CallSite site = std::source_location::current()) {
-    DiagLog::shared()->logTellunEvent(std::move(message), flag, std::move(value), site);
 }
 
 const char* textOrNull(const std::optional<std::string>& text) { return text ? text->c_str() : nullptr; }
@@ -91,27 +87,27 @@ struct TellunVPNClient::Callbacks {
 
     static void logLine(void*, int, char* text) {
         if (!text) return;
-        post([line = std::string(text)](Callbacks&) { log("VPN: " + line); });
+        post([line = std::string(text)](Callbacks&) { logTunnelLine("VPN: " + line); });
     }
 
     static void event(int number, char* text) {
         post([code = number >= 0 && number <= 13 ? static_cast<EventCode>(number) : EventCode::unknown,
               data = std::string(text ? text : "")](Callbacks& callbacks) {
-            log(fmt::format("Event: {} data: {}", coding::caseName(code), data));
+            logTunnelLine(fmt::format("Event: {} data: {}", coding::caseName(code), data));
             callbacks.eventHandler->handle(code, data);
         });
     }
 
     static bool bypassTunnel(int descriptor) {
         if (!current().load()) return false;
-        log(fmt::format("Bypassing tunnel for server socket (fd: {})", descriptor));
+        logTunnelLine(fmt::format("Bypassing tunnel for server socket (fd: {})", descriptor));
         return NetworkUtilities::bypassTunnelForSocket(descriptor);
     }
 
     static bool serverSocket(int descriptor) {
-        log(fmt::format("C callback invoked for fd: {}", descriptor));
+        logTunnelLine(fmt::format("C callback invoked for fd: {}", descriptor));
         bool bound = bypassTunnel(descriptor);
-        log(fmt::format("C callback result for fd {}: {}", descriptor, bound));
+        logTunnelLine(fmt::format("C callback result for fd {}: {}", descriptor, bound));
         return bound;
     }
 
@@ -128,11 +124,11 @@ TellunVPNClient::TellunVPNClient(std::shared_ptr<TellunVPNEventHandler> eventHan
     : queue_("com.kestovane.vpnclient", clock),
       callbacks_(std::make_shared<Callbacks>(Callbacks{std::move(eventHandler), std::move(websiteBlocked)})) {
     Callbacks::current().store(callbacks_);
-    log("TellunVPNClient initialized");
+    logTunnelLine("TellunVPNClient initialized");
     VPNClientSetLogger(nullptr, Callbacks::logLine);
-    log("Logger callback configured");
-    log("Event hook callback configured");
-    log("Server connection callback configured");
+    logTunnelLine("Logger callback configured");
+    logTunnelLine("Event hook callback configured");
+    logTunnelLine("Server connection callback configured");
 }
 
 TellunVPNClient::~TellunVPNClient() {
@@ -142,7 +138,7 @@ TellunVPNClient::~TellunVPNClient() {
 std::optional<TellunVPNClient::ConnectResult> TellunVPNClient::connect(std::int32_t tunFd, const Options& options) {
     return queue_.sync([&]() -> std::optional<ConnectResult> {
         const DynamicOptions& dynamic = options.dynamicOptions;
-        log(fmt::format("Connecting with tunFd: {}, server: {}", tunFd, dynamic.serverHostname));
+        logTunnelLine(fmt::format("Connecting with tunFd: {}, server: {}", tunFd, dynamic.serverHostname));
         const ConnectOptions request = {
             .tun_fd = tunFd,
             .dynamic_opts = engineOptions(dynamic),
@@ -154,68 +150,69 @@ std::optional<TellunVPNClient::ConnectResult> TellunVPNClient::connect(std::int3
         const ControlTransport transport = request.dynamic_opts.transport;
         const std::string preferred(
             dynamic.preferredControlTransport ? coding::rawValue(*dynamic.preferredControlTransport) : "default");
-        log("Starting control transport: " + transportName(transport), DiagLogFlag::info, preferred);
+        logTunnelLine("Starting control transport: " + transportName(transport), DiagLogFlag::info, preferred);
 
         ConnectResponse response = emptyResponse(transport);
-        log(fmt::format("Calling VPNClientConnect with link_mtu: {}", dynamic.linkMTU));
+        logTunnelLine(fmt::format("Calling VPNClientConnect with link_mtu: {}", dynamic.linkMTU));
         const int result = VPNClientConnect(request, &response);
         logUsedTransport(response.transport, "VPNClientConnect");
         if (result != 1) {
-            log(fmt::format("VPNClientConnect failed with result: {}", result), DiagLogFlag::error);
+            logTunnelLine(fmt::format("VPNClientConnect failed with result: {}", result), DiagLogFlag::error);
             return std::nullopt;
         }
         ConnectResult connected{routingData(response), preferenceOf(response.transport)};
-        log(fmt::format("VPNClientConnect succeeded - {}, link_mtu: {}, library tun_mtu: {} (not applied)",
-                        addresses(connected.routingData), dynamic.linkMTU, response.tun_mtu));
+        logTunnelLine(fmt::format("VPNClientConnect succeeded - {}, link_mtu: {}, library tun_mtu: {} (not applied)",
+                                  addresses(connected.routingData), dynamic.linkMTU, response.tun_mtu));
         return connected;
     });
 }
 
 TellunVPNClient::ReconnectResult TellunVPNClient::reconnect(const DynamicOptions& options) {
     return queue_.sync([&]() -> ReconnectResult {
-        log(fmt::format("Reconnecting to server: {}...", options.serverHostname));
+        logTunnelLine(fmt::format("Reconnecting to server: {}...", options.serverHostname));
         const DynamicConnectionOptions request = engineOptions(options);
         const std::string preferred(
             options.preferredControlTransport ? coding::rawValue(*options.preferredControlTransport) : "default");
-        log("Reconnect starting control transport: " + transportName(request.transport), DiagLogFlag::info, preferred);
+        logTunnelLine("Reconnect starting control transport: " + transportName(request.transport), DiagLogFlag::info,
+                      preferred);
 
         ConnectResponse response = emptyResponse(request.transport);
         const int result = VPNClientReconnect(request, false, &response);
         logUsedTransport(response.transport, "VPNClientReconnect");
         if (result == 2) {
             const RoutingData data = routingData(response);
-            log("VPNClientReconnect succeeded with routing change - " + addresses(data));
+            logTunnelLine("VPNClientReconnect succeeded with routing change - " + addresses(data));
             return {ReconnectResult::successRoutingChanged, preferenceOf(response.transport), data};
         }
         if (result == 1) {
-            log("VPNClientReconnect succeeded");
+            logTunnelLine("VPNClientReconnect succeeded");
             return {ReconnectResult::success, preferenceOf(response.transport), {}};
         }
-        log(fmt::format("VPNClientReconnect failed with result: {}", result), DiagLogFlag::error);
+        logTunnelLine(fmt::format("VPNClientReconnect failed with result: {}", result), DiagLogFlag::error);
         return {};
     });
 }
 
 bool TellunVPNClient::disconnect() {
     return queue_.sync([] {
-        log("Disconnecting...");
+        logTunnelLine("Disconnecting...");
         const int result = VPNClientDisconnect();
         if (result == 1)
-            log("VPNClientDisconnect succeeded");
+            logTunnelLine("VPNClientDisconnect succeeded");
         else
-            log(fmt::format("VPNClientDisconnect failed with result: {}", result), DiagLogFlag::error);
+            logTunnelLine(fmt::format("VPNClientDisconnect failed with result: {}", result), DiagLogFlag::error);
         return result == 1;
     });
 }
 
 bool TellunVPNClient::triggerSelfhealingCheck() {
     return queue_.sync([] {
-        log("Attempting selfhealing...");
+        logTunnelLine("Attempting selfhealing...");
         const int result = CheckSelfhealing(true);
         if (result == 0)
-            log("CheckSelfhealing succeeded");
+            logTunnelLine("CheckSelfhealing succeeded");
         else
-            log(fmt::format("CheckSelfhealing failed with result: {}", result), DiagLogFlag::error);
+            logTunnelLine(fmt::format("CheckSelfhealing failed with result: {}", result), DiagLogFlag::error);
         return result == 0;
     });
 }
@@ -224,13 +221,13 @@ TellunVPNClient::NetworkAvailability TellunVPNClient::isNetworkAvailable() {
     return queue_.sync([] {
         const int answer = IsNetworkAvailable();
         switch (answer) {
-        case 1: log("Network is available"); return NetworkAvailability::available;
-        case 2: log("Network is unavailable", DiagLogFlag::warning); return NetworkAvailability::unavailable;
+        case 1: logTunnelLine("Network is available"); return NetworkAvailability::available;
+        case 2: logTunnelLine("Network is unavailable", DiagLogFlag::warning); return NetworkAvailability::unavailable;
         case 3:
-            log("Network availability indeterminate — client not in connected state", DiagLogFlag::warning);
+            logTunnelLine("Network availability indeterminate — client not in connected state", DiagLogFlag::warning);
             return NetworkAvailability::indeterminate;
         default:
-            log(fmt::format("IsNetworkAvailable failed with result: {}", answer), DiagLogFlag::error);
+            logTunnelLine(fmt::format("IsNetworkAvailable failed with result: {}", answer), DiagLogFlag::error);
             return NetworkAvailability::failed;
         }
     });
@@ -240,11 +237,11 @@ std::optional<std::int32_t> TellunVPNClient::discoverLinkMTU(const std::string& 
     return queue_.sync([&]() -> std::optional<std::int32_t> {
         const int answer = DiscoverMTU(serverIP.c_str(), smallestLinkMTU, Callbacks::bypassTunnel);
         if (answer < smallestLinkMTU) {
-            log(fmt::format("DiscoverMTU failed for {}: {}", serverIP, answer), DiagLogFlag::warning);
+            logTunnelLine(fmt::format("DiscoverMTU failed for {}: {}", serverIP, answer), DiagLogFlag::warning);
             return std::nullopt;
         }
         const std::int32_t mtu = std::min(answer, largestLinkMTU);
-        log(fmt::format("DiscoverMTU: link MTU {} towards {}, using {}", answer, serverIP, mtu));
+        logTunnelLine(fmt::format("DiscoverMTU: link MTU {} towards {}, using {}", answer, serverIP, mtu));
         return mtu;
     });
 }
@@ -265,11 +262,12 @@ std::int32_t TellunVPNClient::startWebContentBlocker(std::uint64_t categories, c
         const int status = VPNClientEnableDNSFilter(&options);
         const DiagLogFlag error = DiagLogFlag::error;
         switch (status) {
-        case 0: log("VPNClientEnableDNSFilter succeeded"); break;
-        case 1: log("VPNClientEnableDNSFilter failed: VPN client not running", error); break;
-        case 2: log("VPNClientEnableDNSFilter failed: invalid filter options or credentials", error); break;
-        case 3: log("VPNClientEnableDNSFilter failed: could not enable filter", error); break;
-        default: log(fmt::format("VPNClientEnableDNSFilter failed with unexpected status: {}", status), error);
+        case 0: logTunnelLine("VPNClientEnableDNSFilter succeeded"); break;
+        case 1: logTunnelLine("VPNClientEnableDNSFilter failed: VPN client not running", error); break;
+        case 2: logTunnelLine("VPNClientEnableDNSFilter failed: invalid filter options or credentials", error); break;
+        case 3: logTunnelLine("VPNClientEnableDNSFilter failed: could not enable filter", error); break;
+        default:
+            logTunnelLine(fmt::format("VPNClientEnableDNSFilter failed with unexpected status: {}", status), error);
         }
         return status;
     });
@@ -280,10 +278,11 @@ std::int32_t TellunVPNClient::stopWebContentBlocker() {
         const int status = VPNClientDisableDNSFilter();
         const DiagLogFlag error = DiagLogFlag::error;
         switch (status) {
-        case 0: log("VPNClientDisableDNSFilter succeeded"); break;
-        case 1: log("VPNClientDisableDNSFilter failed: VPN client not running", error); break;
-        case 3: log("VPNClientDisableDNSFilter failed: could not disable filter", error); break;
-        default: log(fmt::format("VPNClientDisableDNSFilter failed with unexpected status: {}", status), error);
+        case 0: logTunnelLine("VPNClientDisableDNSFilter succeeded"); break;
+        case 1: logTunnelLine("VPNClientDisableDNSFilter failed: VPN client not running", error); break;
+        case 3: logTunnelLine("VPNClientDisableDNSFilter failed: could not disable filter", error); break;
+        default:
+            logTunnelLine(fmt::format("VPNClientDisableDNSFilter failed with unexpected status: {}", status), error);
         }
         return status;
     });
@@ -291,12 +290,12 @@ std::int32_t TellunVPNClient::stopWebContentBlocker() {
 
 void TellunVPNClient::updateCategories(std::uint64_t categories) {
     DNSFilterSetCategories(categories);
-    log(fmt::format("DNSFilterSetCategories updated to {}", categories));
+    logTunnelLine(fmt::format("DNSFilterSetCategories updated to {}", categories));
 }
 
 void TellunVPNClient::invalidateWebContentBlockerCache() {
     DNSFilterInvalidateCache();
-    log("DNSFilterInvalidateCache called");
+    logTunnelLine("DNSFilterInvalidateCache called");
 }
 
 // MARK: texts
@@ -310,7 +309,7 @@ std::string TellunVPNClient::vpnAddressToString(const VPNAddress& address) {
     char text[INET6_ADDRSTRLEN];
     if (address.sa_family == 2) return ::inet_ntop(AF_INET, address.ipv4, text, sizeof text);
     if (address.sa_family == 30) return ::inet_ntop(AF_INET6, address.ipv6, text, sizeof text);
-    log(fmt::format("Unknown address family: {}", address.sa_family), DiagLogFlag::warning);
+    logTunnelLine(fmt::format("Unknown address family: {}", address.sa_family), DiagLogFlag::warning);
     return "0.0.0.0";
 }
 
@@ -321,7 +320,7 @@ std::string TellunVPNClient::subnetMaskString(int prefixLength) {
 }
 
 void TellunVPNClient::logUsedTransport(int transport, const std::string& operation) const {
-    log(operation + " used transport", DiagLogFlag::info, transportName(transport));
+    logTunnelLine(operation + " used transport", DiagLogFlag::info, transportName(transport));
 }
 
 } // namespace kestovane

@@ -4,6 +4,7 @@
 #include "KRModels/AppFoundation/Notification.h"
 #include "KRModels/AppFoundation/NotificationName.h"
 #include "KRModels/features/ABTest.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 
 namespace kestovane {
 
@@ -16,9 +17,6 @@ constexpr int retries = 10;
 constexpr auto rerouteCooldown = 3s, statusCooldown = 1s;
 constexpr auto firstStatus = 1s, statusInterval = 60s;
 
-void log(const std::string& message, CallSite site = std::source_location::current()) {
-    DiagLog::shared()->logTunnelEvent(message, DiagLogFlag::info, {}, site);
-}
 std::string textOf(const std::optional<DARESdnUnit>& unit) { return unit ? unit->rawValue() : "nil"; }
 
 void postRotatorStatus(const IPRotatorStatus& status) {
@@ -60,7 +58,7 @@ void TunnelSDNManager::start(const std::optional<std::string>& bindToInterface,
     if (!isSDNSupported()) return;
     serial_.async([this, bindToInterface, delay = applyingSDNSettingsAfter] {
         if (stopped_) {
-            log("Start SDN Manager, interface " + bindToInterface.value_or("nil"));
+            logTunnelLine("Start SDN Manager, interface " + bindToInterface.value_or("nil"));
             stopped_ = false;
             dareServiceClient_->connect(bindToInterface);
             statusTimer_ = serial_.every(firstStatus, statusInterval, [this] {
@@ -73,12 +71,12 @@ void TunnelSDNManager::start(const std::optional<std::string>& bindToInterface,
 
 void TunnelSDNManager::wake(const std::optional<std::string>& bindToInterface) {
     if (!isSDNSupported()) return;
-    log("Waking up SDN Manager");
+    logTunnelLine("Waking up SDN Manager");
     const auto settings = dareSettings();
     if (settings && (settings->dynamicIpUnit || settings->multihopUnit))
         start(bindToInterface);
     else
-        log("SDN unit is nil (OFF), no need to start");
+        logTunnelLine("SDN unit is nil (OFF), no need to start");
 }
 
 void TunnelSDNManager::stop() {
@@ -87,7 +85,7 @@ void TunnelSDNManager::stop() {
 
 void TunnelSDNManager::stopNow() {
     if (stopped_) return;
-    log("Stop SDN Manager");
+    logTunnelLine("Stop SDN Manager");
     statusTimer_.cancel();
     dareServiceClient_->close();
     stopped_ = true;
@@ -122,7 +120,7 @@ void TunnelSDNManager::applySDNSettings(platform::Duration delay) {
 void TunnelSDNManager::reroute(int attemptsLeft, unsigned round) {
     if (round != applyRound_) return;
     const auto unit = expectedUnit();
-    log("rerouteToSDNUnit " + textOf(unit));
+    logTunnelLine("rerouteToSDNUnit " + textOf(unit));
     whenSettled<void>(dareServiceClient_->rerouteToSDNUnit(unit),
                       [this, attemptsLeft, round](const Result<>& rerouted) {
                           if (!rerouted) {
@@ -149,7 +147,7 @@ void TunnelSDNManager::checkStatus(int attemptsLeft) {
 
 void TunnelSDNManager::handle(const SDNStatus& status) {
     const auto expected = expectedUnit();
-    log("SDN status " + status.description() + " expected unit " + textOf(expected));
+    logTunnelLine("SDN status " + status.description() + " expected unit " + textOf(expected));
     const auto settings = dareSettings();
     postRotatorStatus(IPRotatorStatus::from(status, settings ? settings->dynamicIpUnit : std::nullopt));
 

@@ -1,6 +1,7 @@
 #include "PacketTunnel_Tellun/network/NetworkMonitor.h"
 
 #include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/network/NetworkInfo.h"
 #include "platform/network/PathMonitor.h"
 
@@ -10,14 +11,6 @@
 namespace kestovane {
 
 using platform::PathMonitor;
-
-namespace {
-
-void log(std::string message, DiagLogFlag flag = DiagLogFlag::info, CallSite site = std::source_location::current()) {
-    DiagLog::shared()->logTunnelEvent(std::move(message), flag, {}, site);
-}
-
-} // namespace
 
 struct NetworkMonitor::State {
     State(std::shared_ptr<TunnelPreferences> preferences, bool ignoresOtherInterfaceChanges)
@@ -39,18 +32,18 @@ struct NetworkMonitor::State {
         const NetworkHistory::Change change = history.add(next);
         tell(&NetworkMonitorDelegate::handleNetworkPathUpdate);
         if (change.isLost) {
-            log("🔴 Network connectivity lost");
+            logTunnelLine("🔴 Network connectivity lost");
             tell(&NetworkMonitorDelegate::handleNetworkLost);
         }
         if (change.isRestored) {
-            log("🟢 Network connectivity restored");
+            logTunnelLine("🟢 Network connectivity restored");
             tell(&NetworkMonitorDelegate::handleNetworkRestored);
         }
         if (change.replaced) {
-            log("🔄 Real network change detected");
+            logTunnelLine("🔄 Real network change detected");
             if (change.replaced->interfaceType && next.interfaceType)
-                log(fmt::format("Interface change: {} -> {}", nameOf(*change.replaced->interfaceType),
-                                nameOf(*next.interfaceType)));
+                logTunnelLine(fmt::format("Interface change: {} -> {}", nameOf(*change.replaced->interfaceType),
+                                          nameOf(*next.interfaceType)));
             tell(&NetworkMonitorDelegate::handleNetworkChange);
         }
     }
@@ -82,9 +75,9 @@ void NetworkMonitor::start() {
             std::lock_guard guard(state->mutex);
             if (state->monitor && state->run == run) state->processPathUpdate(path);
         });
-    if (!monitor) return log("Network monitoring failed: " + monitor.error().text(), DiagLogFlag::error);
+    if (!monitor) return logTunnelLine("Network monitoring failed: " + monitor.error().text(), DiagLogFlag::error);
     state_->monitor = std::move(*monitor);
-    log("Network monitoring started");
+    logTunnelLine("Network monitoring started");
 }
 
 void NetworkMonitor::stop() {
@@ -92,7 +85,7 @@ void NetworkMonitor::stop() {
     if (!state_->monitor) return;
     state_->monitor.reset();
     state_->history.reset();
-    log("Network monitoring stopped");
+    logTunnelLine("Network monitoring stopped");
 }
 
 std::optional<platform::NetworkPath> NetworkMonitor::currentPath() const {

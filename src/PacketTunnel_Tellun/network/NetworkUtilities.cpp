@@ -1,6 +1,7 @@
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 
 #include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/network/PhysicalInterfaces.h"
 #include "platform/Dial.h"
 #include "platform/Random.h"
@@ -21,23 +22,20 @@ using Router = NetworkInterface::Router;
 
 namespace {
 
-void log(std::string message, DiagLogFlag flag = DiagLogFlag::info, CallSite site = std::source_location::current()) {
-    DiagLog::shared()->logTellunEvent(std::move(message), flag, {}, site);
-}
-
 std::optional<NetworkConfiguration> readConfiguration(CallSite site = std::source_location::current()) {
     if (auto configuration = NetworkConfiguration::current()) return std::move(*configuration);
-    log("Failed to create SCDynamicStore", DiagLogFlag::error, site);
+    logTunnelLine("Failed to create SCDynamicStore", DiagLogFlag::error, {}, site);
     return std::nullopt;
 }
 
 std::optional<std::string> physicalGateway(const NetworkConfiguration& configuration) {
     for (const NetworkInterface& interface : configuration.interfaces) {
         if (interface.isTunnel || interface.type == InterfaceType::loopback || !interface.router) continue;
-        log(fmt::format("Found physical gateway {} on interface {}", interface.router->address, interface.name));
+        logTunnelLine(
+            fmt::format("Found physical gateway {} on interface {}", interface.router->address, interface.name));
         return interface.router->address;
     }
-    log("No physical service gateway found", DiagLogFlag::warning);
+    logTunnelLine("No physical service gateway found", DiagLogFlag::warning);
     return std::nullopt;
 }
 
@@ -62,31 +60,31 @@ NetworkFingerprint::Gateway::Identity identityOf(const Router& router) {
 std::vector<NetworkInterface> activeInterfaces() {
     auto configuration = NetworkConfiguration::current();
     if (!configuration || configuration->interfaces.empty()) {
-        log("Failed to get network interfaces", DiagLogFlag::error);
+        logTunnelLine("Failed to get network interfaces", DiagLogFlag::error);
         return {};
     }
     std::vector<NetworkInterface> active = std::move(configuration->interfaces);
     std::erase_if(active, [](auto& i) { return i.isTunnel || i.type == InterfaceType::loopback; });
     for (const NetworkInterface& interface : active)
-        log(fmt::format("Found interface: {}, index: {}, isUp: {}, hasIPv4: {}", interface.name, interface.index,
-                        interface.isUp, interface.hasAddress(AF_INET)));
+        logTunnelLine(fmt::format("Found interface: {}, index: {}, isUp: {}, hasIPv4: {}", interface.name,
+                                  interface.index, interface.isUp, interface.hasAddress(AF_INET)));
     return active;
 }
 
 std::optional<std::string> bypassInterface(const std::vector<std::string>& preferred) {
     auto exists = [](const std::string& name) { return ::if_nametoindex(name.c_str()) != 0; };
     if (auto name = std::find_if(preferred.begin(), preferred.end(), exists); name != preferred.end()) {
-        log("Using preferred interface: " + *name);
+        logTunnelLine("Using preferred interface: " + *name);
         return *name;
     }
     if (auto primary = getPrimaryInterface(); primary && exists(*primary)) {
-        log("Using primary interface: " + *primary);
+        logTunnelLine("Using primary interface: " + *primary);
         return primary;
     }
     auto active = activeInterfaces();
     std::erase_if(active, [](auto& interface) { return !interface.isUp || !interface.hasAddress(AF_INET); });
     if (active.empty()) {
-        log("No valid interface found for socket bypass", DiagLogFlag::error);
+        logTunnelLine("No valid interface found for socket bypass", DiagLogFlag::error);
         return std::nullopt;
     }
     // A cable or Wi-Fi without a way out is no help to a machine that is online by its modem.
@@ -94,7 +92,7 @@ std::optional<std::string> bypassInterface(const std::vector<std::string>& prefe
         return std::pair(!interface.leadsToInternet, !interface.isEthernetOrWifi());
     };
     auto best = std::min_element(active.begin(), active.end(), [&](auto& a, auto& b) { return rank(a) < rank(b); });
-    log("Using first active interface with IPv4: " + best->name);
+    logTunnelLine("Using first active interface with IPv4: " + best->name);
     return best->name;
 }
 
@@ -106,21 +104,21 @@ std::optional<std::string> getDefaultGateway() {
     const auto& name = configuration->primaryInterface;
     const NetworkInterface* primary = name ? configuration->interface(*name) : nullptr;
     if (!primary) {
-        log("Failed to get primary network service", DiagLogFlag::error);
+        logTunnelLine("Failed to get primary network service", DiagLogFlag::error);
         return std::nullopt;
     }
     if (primary->isTunnel) {
-        log(fmt::format("Primary interface is tunnel ({}), looking for physical gateway", *name));
+        logTunnelLine(fmt::format("Primary interface is tunnel ({}), looking for physical gateway", *name));
         if (auto router = physicalGateway(*configuration)) {
-            log(fmt::format("Default gateway: {} (physical fallback)", *router));
+            logTunnelLine(fmt::format("Default gateway: {} (physical fallback)", *router));
             return router;
         }
     }
     if (!primary->router) {
-        log("Failed to get router for primary service", DiagLogFlag::error);
+        logTunnelLine("Failed to get router for primary service", DiagLogFlag::error);
         return std::nullopt;
     }
-    log("Default gateway: " + primary->router->address);
+    logTunnelLine("Default gateway: " + primary->router->address);
     return primary->router->address;
 }
 
@@ -130,14 +128,14 @@ std::optional<std::string> getPrimaryInterface() {
     const auto& name = configuration->primaryInterface;
     const NetworkInterface* primary = name ? configuration->interface(*name) : nullptr;
     if (!primary) {
-        log("Failed to get primary interface", DiagLogFlag::error);
+        logTunnelLine("Failed to get primary interface", DiagLogFlag::error);
         return std::nullopt;
     }
     if (primary->isTunnel) {
-        log(fmt::format("Primary interface is tunnel ({}), will use physical interface fallback", *name));
+        logTunnelLine(fmt::format("Primary interface is tunnel ({}), will use physical interface fallback", *name));
         return std::nullopt;
     }
-    log("Primary interface: " + *name);
+    logTunnelLine("Primary interface: " + *name);
     return name;
 }
 
@@ -166,20 +164,20 @@ bool bypassTunnelForSocket(int descriptor, const std::optional<std::vector<std::
     if (!name) return false;
     const std::uint32_t index = ::if_nametoindex(name->c_str()); // 0 when it has just vanished
     if (index && platform::bindToInterface(descriptor, AF_INET, index)) {
-        log("Socket bypass successful on " + *name);
+        logTunnelLine("Socket bypass successful on " + *name);
         return true;
     }
     if (index && platform::bindToInterface(descriptor, AF_INET6, index)) {
-        log("Socket bypass successful (IPv6) on " + *name);
+        logTunnelLine("Socket bypass successful (IPv6) on " + *name);
         return true;
     }
-    log("Socket bypass failed on " + *name, DiagLogFlag::error);
+    logTunnelLine("Socket bypass failed on " + *name, DiagLogFlag::error);
     return false;
 }
 
 std::optional<std::string> resolveHostname(const std::string& host) {
     if (auto address = platform::resolveHost(host)) return platform::textOf(*address);
-    log("Failed to resolve hostname: " + host, DiagLogFlag::error);
+    logTunnelLine("Failed to resolve hostname: " + host, DiagLogFlag::error);
     return std::nullopt;
 }
 

@@ -2,6 +2,7 @@
 
 #include "AsyncVanto/TaskBag.h"
 #include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/network/NoNetCheckRound.h"
 #include "platform/Deployment.h"
 
@@ -31,10 +32,6 @@ constexpr Target targets[] = {
     {&Deployment::apiHost, VPNNoNetCheckDestination::kestovaneApi, true},
 };
 
-void log(std::string message, DiagLogFlag flag = DiagLogFlag::info, CallSite site = std::source_location::current()) {
-    DiagLog::shared()->logTunnelEvent(std::move(message), flag, {}, site);
-}
-
 std::string textOf(const std::vector<platform::Error>& errors) {
     std::string text;
     for (const platform::Error& error : errors) text += (text.empty() ? "" : ", ") + error.text();
@@ -50,14 +47,14 @@ const platform::Error ResolutionError::noIPs{"noIPs"};
 Result<std::string> TunnelNoNetPingManager::DNSResolver::resolve(const std::string& hostname, double timeout,
                                                                  const Context& context) const {
     if (dnsResolverInfo.dnsServers.empty()) {
-        log("DNS resolution failed: no DNS server", DiagLogFlag::error);
+        logTunnelLine("DNS resolution failed: no DNS server", DiagLogFlag::error);
         return fail(ResolutionError::noDNSServer);
     }
     auto resolver = dnsResolverInfo.dnsResolver(dnsResolverInfo.dnsServers.front());
     auto addresses = resolver->resolve(hostname, timeout).wait(context);
     if (!addresses) return fail(addresses.error());
     if (addresses->empty()) {
-        log("DNS resolution failed: no IP", DiagLogFlag::error);
+        logTunnelLine("DNS resolution failed: no IP", DiagLogFlag::error);
         return fail(ResolutionError::noIPs);
     }
     return addresses->front();
@@ -79,9 +76,9 @@ struct TunnelNoNetPingManager::State {
 
     void run(const Context& context) {
         for (platform::Duration delay = delayBeforeFirstRound; context.sleep(delay); delay = delayBetweenRounds) {
-            log("performPing");
+            logTunnelLine("performPing");
             if (!reachabilityManager->isReachable())
-                return log("no net pinger couldn't be started, network not reachable");
+                return logTunnelLine("no net pinger couldn't be started, network not reachable");
             auto round = performRound(context);
             std::lock_guard guard(mutex); // from here on a stop comes too late
             if (context.done()) return;
@@ -123,22 +120,22 @@ struct TunnelNoNetPingManager::State {
     /// False when no further round is to follow.
     bool report(const NoNetCheckRound& round) {
         if (handlers.noNetCheckCompletedHandler) handlers.noNetCheckCompletedHandler(round.result);
-        log(stopLine);
+        logTunnelLine(stopLine);
         return round.success ? handleSuccess() : handleFailure(round.errors);
     }
 
     bool handleSuccess() {
-        log("handleSuccess");
+        logTunnelLine("handleSuccess");
         if (auto existing = delegate.lock()) existing->noNetCheckSuccessful();
         if (handlers.successPingHandler) handlers.successPingHandler();
         return true;
     }
 
     bool handleFailure(const std::vector<platform::Error>& errors) {
-        log("No Net detected with error: " + textOf(errors), DiagLogFlag::error);
+        logTunnelLine("No Net detected with error: " + textOf(errors), DiagLogFlag::error);
         if (!reachabilityManager->isReachable()) {
-            log("Ping failed but network is not reachable");
-            log(stopLine);
+            logTunnelLine("Ping failed but network is not reachable");
+            logTunnelLine(stopLine);
             return false;
         }
         if (auto existing = delegate.lock()) existing->noNetDetected(errors);
@@ -156,24 +153,24 @@ TunnelNoNetPingManager::TunnelNoNetPingManager(std::shared_ptr<ReachabilityManag
                        std::move(delegate), std::move(handlers), clock}) {}
 
 TunnelNoNetPingManager::~TunnelNoNetPingManager() {
-    log("deinit no net pinger");
+    logTunnelLine("deinit no net pinger");
     endChecks();
 }
 
 void TunnelNoNetPingManager::_tunnelStarted(const std::optional<std::string>& bindToInterface) {
-    log("tunnelStarted");
+    logTunnelLine("tunnelStarted");
     std::lock_guard guard(state_->mutex);
     state_->socketBindToInterface = bindToInterface;
     beginChecks();
 }
 
 void TunnelNoNetPingManager::_resume() {
-    log("Resume no net pinger");
+    logTunnelLine("Resume no net pinger");
     beginChecks();
 }
 
 void TunnelNoNetPingManager::_stop() {
-    log(stopLine);
+    logTunnelLine(stopLine);
     endChecks();
 }
 
