@@ -4,6 +4,7 @@
 #include "KRLog/LogWriter.h"
 #include "platform/Bundle.h"
 #include "platform/Descriptor.h"
+#include "platform/Promise.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -140,6 +141,22 @@ std::vector<fs::path> RollingFile::State::sortedFiles() const {
 
 // MARK: interface
 
+namespace {
+
+/// Runs `body` on the writer's thread, after all that was handed over before, and waits for it: not for long, since the
+/// disk may hang.
+void writeNow(platform::Closure body) {
+    if (logWriter().isCurrent()) return body();
+    const platform::Promise<> done;
+    logWriter().async([body = std::move(body), done] {
+        body();
+        done.resolve();
+    });
+    (void)done.wait(platform::Context().withTimeout(std::chrono::seconds(1)));
+}
+
+} // namespace
+
 RollingFile::RollingFile(LogFilePolicy policy, platform::Clock& clock)
     : state_(std::make_shared<State>(std::move(policy), clock)) {}
 
@@ -147,15 +164,16 @@ const fs::path& RollingFile::directory() const { return state_->policy.directory
 
 void RollingFile::write(std::string text, bool async) {
     if (!text.ends_with('\n')) text += '\n';
+    auto append = [state = state_, text = std::move(text)] { state->append(text); };
     if (async && !logWriter().isCurrent())
-        logWriter().async([state = state_, text = std::move(text)] { state->append(text); });
+        logWriter().async(std::move(append));
     else
-        logWriter().sync([&] { state_->append(text); });
+        writeNow(std::move(append));
 }
 
 void RollingFile::flush() {
-    logWriter().sync([&] {
-        if (state_->file) ::fdatasync(state_->file.get());
+    writeNow([state = state_] {
+        if (state->file) ::fdatasync(state->file.get());
     });
 }
 

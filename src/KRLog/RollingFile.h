@@ -33,11 +33,13 @@ public:
 
     const std::filesystem::path& directory() const;
 
-    /// Adds `text` as a line. With `async`, returns at once; otherwise when the line is in the file. Lines keep
-    /// the order of the calls. Those handed over are written even if the log is released meanwhile.
+    /// Adds `text` as a line. With `async`, returns at once; otherwise when the line is in the file, or after a second
+    /// on a disk that hangs. Lines keep the order of the calls. Those handed over are written even if the log is
+    /// released meanwhile.
     void write(std::string text, bool async = true);
 
-    /// Waits until all lines handed over before are written, and the current file is on the disk.
+    /// Waits until all lines handed over before are written, and the current file is on the disk; for a second at the
+    /// most.
     void flush();
 
     /// The file that takes the next line; nothing when none can be opened.

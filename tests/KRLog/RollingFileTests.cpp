@@ -1,7 +1,9 @@
 #include "KRLog/RollingFile.h"
 
+#include "KRLog/LogWriter.h"
 #include "LogFixture.h"
 
+#include <future>
 #include <gmock/gmock.h>
 
 using namespace kestovane;
@@ -51,4 +53,17 @@ TEST_F(RollingFileTest, BeginsANewFileWhenItsOwnIsGoneOrAnothersIsInUse) {
     std::filesystem::remove(*log.currentFile());
     log.write("3", false);
     EXPECT_EQ(contentOf(*log.currentFile()), "3\n");
+}
+
+TEST_F(RollingFileTest, AHungDiskHoldsNobodyUpForLong) {
+    RollingFile log = open();
+    std::promise<void> disk;
+    logWriter().async([hung = disk.get_future().share()] { hung.wait(); });
+    const auto begun = std::chrono::steady_clock::now();
+    log.write("1", false);
+    log.flush();
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, 10s);
+    disk.set_value();
+    log.flush();
+    EXPECT_EQ(contentOf(*log.currentFile()), "1\n");
 }

@@ -45,6 +45,15 @@ int complain(const platform::Error& error) {
     return 1;
 }
 
+/// Neither a busy thread nor a hung disk holds the end up for more than a second each.
+void saveLog() {
+    // The engine's last lines, which may tell why the tunnel ends, come over the main queue.
+    const platform::Promise<> arrived;
+    platform::Queue::main().async([arrived] { arrived.resolve(); });
+    (void)arrived.wait(platform::Context().withTimeout(std::chrono::seconds(1)));
+    if (const auto log = DiagLog::shared()->tellunFileLog) log->flush();
+}
+
 int connect(const std::string& profileFile) {
     // With the defaults of a file that has a mistake, the tunnel would ask hosts that lead nowhere.
     auto deployment = platform::Deployment::installed();
@@ -58,10 +67,7 @@ int connect(const std::string& profileFile) {
         .isOnDemand = file->isOnDemand(),
         .profile = [&](const auto& server) { return file->install(server); },
         .makeProvider = [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); },
-        .beforeEnd =
-            [] {
-                if (const auto log = DiagLog::shared()->tellunFileLog) log->flush();
-            },
+        .beforeEnd = saveLog,
     });
 }
 
