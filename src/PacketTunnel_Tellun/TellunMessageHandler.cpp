@@ -68,8 +68,10 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
                 reply(status(true));
             },
             [&](const command::Resume&) {
-                if (tunnel) tunnel->resumeVPN();
-                reply(status(false));
+                if (!tunnel) return reply(status(false));
+                tunnel->resumeVPN([completionHandler] {
+                    if (completionHandler) completionHandler(status(false));
+                });
             },
             [&](const command::GetStatus&) { reply(status(isPaused())); },
             [&](const command::Reconnect&) {

@@ -50,8 +50,12 @@ void TellunTunnelManager::onConnectionQueue(std::function<void()> body) {
 }
 
 void TellunTunnelManager::after(platform::Duration delay, void (TellunTunnelManager::*what)()) {
-    serialQueue_.after(delay, [weak = weak_from_this(), what, begun = epoch()] {
-        if (auto self = weak.lock(); self && self->epoch() == begun) (self.get()->*what)();
+    nextStep_.cancel();
+    nextStep_ = serialQueue_.after(delay, [weak = weak_from_this(), what, begun = epoch()] {
+        auto self = weak.lock();
+        if (!self || self->epoch() != begun) return;
+        self->nextStep_ = {};
+        (self.get()->*what)();
     });
 }
 

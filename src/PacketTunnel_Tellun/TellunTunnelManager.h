@@ -24,7 +24,8 @@ class TellunTunnelPauseHandling {
 public:
     virtual ~TellunTunnelPauseHandling() = default;
     virtual void pauseVPN(std::uint64_t seconds) = 0;
-    virtual void resumeVPN() = 0;
+    /// The completion comes once no traffic leaves beside the VPN any more; it may still be connecting.
+    virtual void resumeVPN(std::function<void()> completion) = 0;
     virtual void reconnectTunnel() = 0;
     virtual bool isPaused() const = 0;
     virtual void refreshTunnelNetworkSettingsForWebContentBlocker(std::function<void()> completion) = 0;
@@ -69,7 +70,7 @@ public:
 
     // The application's commands.
     void pauseVPN(std::uint64_t seconds) override;
-    void resumeVPN() override;
+    void resumeVPN(std::function<void()> completion = {}) override;
     void reconnectTunnel() override;
     bool isPaused() const override;
     void refreshTunnelNetworkSettingsForWebContentBlocker(std::function<void()> completion) override;
@@ -113,7 +114,8 @@ private:
     /// Runs `body` on the serial queue: inline when already there. Once the manager is gone, `whenGone` runs instead.
     void onSerialQueue(std::function<void()> body, std::function<void()> whenGone = {});
     void onConnectionQueue(std::function<void()> body);
-    /// Later, on the serial queue; not when a pause, a resume or a stop begins before.
+    /// The next step of a recovery, on the serial queue; not when a pause, a resume or a stop begins before. A newer
+    /// one takes its place.
     void after(platform::Duration delay, void (TellunTunnelManager::*what)());
     unsigned epoch() const;
 
@@ -153,9 +155,11 @@ private:
     void attemptSelfhealOrReconnect();
     void performFullClientRestart();
     void executeFullClientRestart();
-    void connectFreshSession(const std::string& reason);
+    void connectFreshSession(const std::string& reason, std::function<void()> whenTrafficIsIn = {});
+    void keepTrafficIn(std::function<void(const platform::Result<>&)> completion);
     void freshSessionConnected(const std::string& reason, const Settings& settings, const std::string& interfaceName);
     void scheduleFullClientRestartRetry();
+    bool waitForNetwork(void (TellunTunnelManager::*next)());
     bool refreshNetworkFingerprint();
     bool isSameNetwork(const std::optional<NetworkFingerprint>& current) const;
     std::optional<NetworkFingerprint> currentNetwork() const;
@@ -164,6 +168,8 @@ private:
 
     // Pause.
     void pauseWithoutSettings(std::uint64_t seconds);
+    void startNonVpnWebContentBlocker(bool anew);
+    void followNetworkInPause();
     void setPaused(bool paused);
 
     const Services s_;
@@ -172,6 +178,9 @@ private:
     // Touched on the serial queue alone.
     std::shared_ptr<NetworkMonitor> networkMonitor_;
     std::shared_ptr<TunnelNoNetPinging> tunnelNoNetPingManager_;
+    bool isTrafficIn_ = false; // settings of the VPN are in force
+    bool isConnectingAnew_ = false; // until then there is no session to reconnect
+    platform::WorkItem nextStep_; // of a recovery; see `after`
     bool isRecoveringFromFullRestart_ = false;
     int fullRestartRetryCount_ = 0;
     std::optional<std::string> activationAttemptId_;

@@ -20,6 +20,7 @@ constexpr auto wakeGrace = 5s;
 
 void TellunTunnelManager::finalizeTunnelStart(const Settings& settings) {
     savedNetworkSettings_ = settings;
+    isTrafficIn_ = true;
     s_.vpnSessionInfoManager->vpnConnected(activationAttemptId_);
     if (const auto remaining = s_.tunnelPauseVpnManager->remainingPauseSeconds()) {
         logTunnel("Resuming paused state with {}s remaining", *remaining);
@@ -160,7 +161,10 @@ void TellunTunnelManager::sleep(std::function<void()> completionHandler) {
 void TellunTunnelManager::handleSystemWake() {
     onSerialQueue([this] {
         s_.vpnSessionInfoManager->wake();
-        if (isPaused()) return logTunnel("System wake while paused — skipping reconnect");
+        if (isPaused()) {
+            restartNetworkMonitoring();
+            return logTunnel("System wake while paused — skipping reconnect");
+        }
         isRecoveringFromFullRestart_ = false;
         restartNetworkMonitoring();
         scheduleWakeReconnectFallback();

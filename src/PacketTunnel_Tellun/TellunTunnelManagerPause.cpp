@@ -31,7 +31,7 @@ void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
         stopPinger();
         stopNetworkMonitoring();
         storedNetworkFingerprint_.reset();
-        isWaitingForPhysicalNetwork_ = false;
+        isWaitingForPhysicalNetwork_ = isTrafficIn_ = false;
         s_.packetTunnelInterface->setTunnelNetworkSettings(
             std::nullopt, [this, weak = weak_from_this(), begun = epoch(), seconds](const Result<>& removed) {
                 auto self = weak.lock();
@@ -51,22 +51,36 @@ void TellunTunnelManager::pauseWithoutSettings(std::uint64_t seconds) {
     logTunnel("VPN paused successfully");
     s_.tunnelPauseVpnManager->pauseVpn(seconds);
     s_.sdnManager->stop();
-    const auto categories = s_.tunnelPreferences->isWebContentBlockerEnabled.get()
-                                ? s_.tunnelPreferences->webContentBlockerCategories.get()
-                                : std::nullopt;
-    onConnectionQueue([this, begun = epoch(), categories] {
+    restartNetworkMonitoring();
+    onConnectionQueue([this, begun = epoch()] {
         logTunnel("Disconnecting VPN client for pause");
         if (std::exchange(isEngineConnected_, false)) s_.vpnClient->disconnect();
-        if (!categories) return;
-        onSerialQueue([this, begun, categories] {
-            if (epoch() != begun) return;
-            nonVpnStartTask_.store(
-                platform::Task<>("blocker start", Context(surroundings_.clock),
-                                 [blocker = s_.webContentBlockerManager, mask = *categories](const Context& context) {
-                                     blocker->startNonVpnWebContentBlocker(context, mask);
-                                 }));
+        onSerialQueue([this, begun] {
+            if (epoch() == begun) startNonVpnWebContentBlocker(false);
         });
     });
+}
+
+void TellunTunnelManager::startNonVpnWebContentBlocker(bool anew) {
+    const auto categories = s_.tunnelPreferences->webContentBlockerCategories.get();
+    if (!s_.tunnelPreferences->isWebContentBlockerEnabled.get() || !categories) return;
+    nonVpnStartTask_.store(
+        platform::Task<>("blocker start", Context(surroundings_.clock),
+                         [blocker = s_.webContentBlockerManager, anew, mask = *categories](const Context& context) {
+                             if (anew) blocker->stopNonVpnWebContentBlocker();
+                             blocker->startNonVpnWebContentBlocker(context, mask);
+                         }));
+}
+
+/// The content blocker passes names on to the network's own servers: another network has others.
+void TellunTunnelManager::followNetworkInPause() {
+    const auto current = currentNetwork();
+    if (!current) return;
+    const bool isAnother = storedNetworkFingerprint_ && !isSameNetwork(current);
+    storedNetworkFingerprint_ = current;
+    if (!isAnother) return;
+    logTunnel("Network changed to {} in the pause", current->description());
+    startNonVpnWebContentBlocker(true);
 }
 
 void TellunTunnelManager::pauseDidEnd() {
@@ -74,9 +88,12 @@ void TellunTunnelManager::pauseDidEnd() {
     resumeVPN();
 }
 
-void TellunTunnelManager::resumeVPN() {
-    onSerialQueue([this] {
-        if (!isPaused()) return logTunnel("VPN not paused, nothing to resume");
+void TellunTunnelManager::resumeVPN(std::function<void()> completion) {
+    onSerialQueue([this, completion = completion ? std::move(completion) : [] {}] {
+        if (!isPaused()) {
+            logTunnel("VPN not paused, nothing to resume");
+            return completion();
+        }
         logTunnel("Resuming VPN");
         s_.tunnelPauseVpnManager->resumeVpn();
         // While it is still paused: afterwards the blocker leaves the network settings to the VPN.
@@ -85,7 +102,7 @@ void TellunTunnelManager::resumeVPN() {
         setPaused(false);
         s_.packetTunnelInterface->pauseDidChange(std::nullopt);
         fullRestartRetryCount_ = 0;
-        connectFreshSession("Resume");
+        connectFreshSession("Resume", completion);
     });
 }
 

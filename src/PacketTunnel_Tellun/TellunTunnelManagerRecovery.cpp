@@ -14,7 +14,7 @@ using platform::Result;
 
 namespace {
 
-constexpr auto cleanUpDelay = 1s, retryDelay = 2s;
+constexpr auto cleanUpDelay = 1s, retryDelay = 2s, longestWaitForNetwork = 30s;
 constexpr int mostRetries = 5;
 constexpr std::int32_t defaultLinkMTU = 1440;
 
@@ -45,10 +45,21 @@ TellunTunnelManager::parametersUnlessPaused(const std::string& whenPaused) {
         logTunnel("{}", whenPaused);
         return std::nullopt;
     }
+    if (isConnectingAnew_) {
+        // There is no session to reconnect. An attempt under way shows by itself how things stand; one that waits comes
+        // now.
+        if (nextStep_) {
+            fullRestartRetryCount_ = 0;
+            performFullClientRestart();
+        }
+        return std::nullopt;
+    }
     auto parameters = makeReconnectionParameters();
     if (parameters) {
         wakeReconnectFallback_.cancel();
         wakeReconnectFallback_ = {};
+        nextStep_.cancel();
+        nextStep_ = {};
     }
     return parameters;
 }
@@ -81,6 +92,8 @@ void TellunTunnelManager::reconnectDidSucceed(ControlTransportPreference usedTra
 
 void TellunTunnelManager::reconnectDidFail() {
     onSerialQueue([this] {
+        if (isPaused() || isConnectingAnew_) return logTunnel("Reconnect failed, and another connection is to come");
+        if (waitForNetwork(&TellunTunnelManager::performReconnect)) return;
         logTunnelError("Reconnect failed, escalating to full client restart");
         s_.reconnectionHandler->cancelPendingWork();
         stopPinger();
@@ -131,7 +144,7 @@ void TellunTunnelManager::selfhealingServerDidChange(const std::string& hostname
 
 void TellunTunnelManager::performFullClientRestart() {
     if (isPaused()) return logTunnel("Full client restart skipped — VPN is paused");
-    isRecoveringFromFullRestart_ = true;
+    isRecoveringFromFullRestart_ = isConnectingAnew_ = true;
     logTunnel("Full client restart: scheduling after cleanup delay");
     after(cleanUpDelay, &TellunTunnelManager::executeFullClientRestart);
 }
@@ -147,8 +160,28 @@ void TellunTunnelManager::executeFullClientRestart() {
     });
 }
 
-void TellunTunnelManager::connectFreshSession(const std::string& reason) {
+/// Until a new session brings settings of its own, the last ones take all traffic.
+void TellunTunnelManager::keepTrafficIn(std::function<void(const Result<>&)> completion) {
+    s_.packetTunnelInterface->setTunnelNetworkSettings(
+        savedNetworkSettings_.value_or(Settings::nothingLeaves()),
+        [this, weak = weak_from_this(), completion = std::move(completion)](const Result<>& applied) {
+            if (auto self = weak.lock()) onSerialQueue([applied, completion] { completion(applied); });
+        });
+}
+
+void TellunTunnelManager::connectFreshSession(const std::string& reason, std::function<void()> whenTrafficIsIn) {
     if (isPaused()) return logTunnel("{}: skipped — VPN is paused", reason);
+    isConnectingAnew_ = true;
+    if (!isTrafficIn_)
+        return keepTrafficIn([=, this, begun = epoch()](const Result<>& applied) {
+            if (whenTrafficIsIn) whenTrafficIsIn();
+            if (epoch() != begun) return;
+            isTrafficIn_ = applied.has_value();
+            if (applied) return connectFreshSession(reason);
+            logTunnelError("{}: failed to apply settings: {}", reason, applied.error().text());
+            scheduleFullClientRestartRetry();
+        });
+
     const auto tunnel = surroundings_.acquireTunnel();
     if (!tunnel) {
         logTunnelError("{}: could not acquire tunnel fd", reason);
@@ -196,6 +229,7 @@ void TellunTunnelManager::connectFreshSession(const std::string& reason) {
 void TellunTunnelManager::freshSessionConnected(const std::string& reason, const Settings& settings,
                                                 const std::string& interfaceName) {
     fullRestartRetryCount_ = 0;
+    isConnectingAnew_ = false;
     savedNetworkSettings_ = settings;
     logTunnel("{}: succeeded, resuming monitoring", reason);
     s_.vpnSessionInfoManager->saveSession();
@@ -212,6 +246,7 @@ void TellunTunnelManager::freshSessionConnected(const std::string& reason, const
 
 void TellunTunnelManager::scheduleFullClientRestartRetry() {
     if (isPaused()) return logTunnel("Full client restart retry skipped — VPN is paused");
+    if (waitForNetwork(&TellunTunnelManager::performFullClientRestart)) return;
     if (++fullRestartRetryCount_ > mostRetries) {
         logTunnelError("Full client restart: exhausted {} retries, exiting", mostRetries);
         s_.packetTunnelInterface->endProcess(fail("no connection to its server"));
@@ -219,6 +254,17 @@ void TellunTunnelManager::scheduleFullClientRestartRetry() {
     logTunnel("Full client restart: scheduling retry {}/{}", fullRestartRetryCount_, mostRetries);
     restartNetworkMonitoring();
     after(retryDelay, &TellunTunnelManager::performFullClientRestart);
+}
+
+/// Without a physical network a failed attempt says nothing about the server: it doesn't count, and the next one comes
+/// with the network. Some networks are of a kind that we don't recognise, so there is one every now and then, too.
+bool TellunTunnelManager::waitForNetwork(void (TellunTunnelManager::*next)()) {
+    if (currentNetwork()) return false;
+    logTunnel("No physical network, waiting");
+    isWaitingForPhysicalNetwork_ = true;
+    if (!networkMonitor_) restartNetworkMonitoring();
+    after(longestWaitForNetwork, next);
+    return true;
 }
 
 // MARK: the physical network
@@ -242,7 +288,7 @@ bool TellunTunnelManager::refreshNetworkFingerprint() {
 
 void TellunTunnelManager::handleNetworkPathUpdate() {
     onSerialQueue([this] {
-        if (isPaused()) return;
+        if (isPaused()) return followNetworkInPause();
         const auto current = currentNetwork();
         if (!current) {
             logTunnel("No physical network, waiting");
@@ -252,6 +298,7 @@ void TellunTunnelManager::handleNetworkPathUpdate() {
         const bool wasWaiting = std::exchange(isWaitingForPhysicalNetwork_, false);
         if (!storedNetworkFingerprint_) {
             storedNetworkFingerprint_ = current;
+            if (wasWaiting) scheduleReconnect();
             return;
         }
         if (!isSameNetwork(current)) {
@@ -260,7 +307,7 @@ void TellunTunnelManager::handleNetworkPathUpdate() {
             return scheduleReconnect();
         }
         if (current->gateway.identity) storedNetworkFingerprint_ = current;
-        if (!wasWaiting || isRecoveringFromFullRestart_ || fullRestartRetryCount_ != 0) return;
+        if (!wasWaiting) return;
         logTunnel("Network {} is back, reconnecting", current->description());
         scheduleReconnect();
     });

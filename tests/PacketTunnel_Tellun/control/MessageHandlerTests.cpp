@@ -16,7 +16,8 @@ struct MessageHandlerTest : TunnelFixture {
                                          [answer](const std::optional<Bytes>& reply) {
                                              answer.resolve(reply ? std::string(platform::textOf(*reply)) : "none");
                                          });
-        return answer.wait(platform::Context().withTimeout(20s)).value_or("NO ANSWER");
+        clock.advanceUntil([answer] { return answer.isSettled(); });
+        return answer.isSettled() ? *answer.wait() : "NO ANSWER";
     }
     /// What the keychain holds under a reply's reference.
     static std::string secretBehind(const std::optional<Bytes>& reference) {

@@ -79,6 +79,42 @@ TEST_F(TunnelManagerTest, AFailedPauseIsNoPause) {
     EXPECT_FALSE(pauseManager->isVpnPaused());
 }
 
+TEST_F(TunnelManagerTest, AResumeLetsNothingOutUntilItIsConnected) {
+    for (const bool wasConnected : {true, false}) {
+        SCOPED_TRACE(wasConnected ? "after a connection" : "after a start that was paused before it connected");
+        if (!wasConnected) manager->pauseVPN(3600);
+        start();
+        if (wasConnected) manager->pauseVPN(3600);
+        ASSERT_EQ(traffic(), "direct");
+        engine.failures = 4;
+        platform::Promise<> resumed(clock);
+        manager->resumeVPN([resumed] { resumed.resolve(); });
+        ASSERT_TRUE(clock.advanceUntil([&] { return resumed.isSettled(); }, 1s));
+        while (!engine.isConnected) {
+            ASSERT_TRUE(system->settings());
+            ASSERT_FALSE(manager->isPaused());
+            clock.advance(1s);
+        }
+        EXPECT_EQ(traffic(), "vpn");
+    }
+}
+
+TEST_F(TunnelManagerTest, TheContentBlockerOfAPauseFollowsTheMachineToAnotherNetwork) {
+    preferences->isWebContentBlockerEnabled.set(true);
+    preferences->webContentBlockerCategories.set(4);
+    start();
+    manager->pauseVPN(3600);
+    moveTo(networkOf("192.168.1.20"));
+    EXPECT_EQ(traffic(), "direct, names filtered");
+    moveTo(std::nullopt);
+    moveTo(networkOf("192.168.1.20"));
+    EXPECT_EQ(traffic(), "direct, names filtered");
+    EXPECT_EQ(engine.calls("tunOn"), 1);
+    moveTo(networkOf("172.16.0.4"));
+    EXPECT_EQ(traffic(), "direct, names filtered");
+    EXPECT_EQ(engine.calls("tunOn"), 2);
+}
+
 TEST_F(TunnelManagerTest, APauseBeforeOrDuringTheConnectHolds) {
     manager->pauseVPN(3600);
     EXPECT_EQ(start(), "");
@@ -154,6 +190,7 @@ TEST_F(TunnelManagerTest, CommandsAtAnyMomentLeaveOneOfTheStatesWhole) {
             commands[static_cast<std::size_t>(command)]();
             if (pause > 0ms) clock.advance(pause);
         }
+        if (!network) moveTo(networkOf("192.168.1.20"));
         const std::string result = traffic();
         ASSERT_THAT(result, testing::AnyOf("vpn", "direct", "direct, names filtered")) << story;
         if (mayFail) continue;
@@ -185,6 +222,39 @@ TEST_F(TunnelManagerTest, EndsTheProcessWhenNoRestartHelps) {
         },
         testing::ExitedWithCode(FakeSystem::exitStatus),
         "lost: no connection to its server after 7 connects"); // the start, a restart and 5 retries
+}
+
+TEST_F(TunnelManagerTest, WaitsForANetworkAsLongAsItTakes) {
+    struct Case {
+        const char* name;
+        std::function<void()> attempt;
+    };
+    const Case cases[] = {
+        {"a pulled cable", [&] { engine.emit(EngineEventSessionExpiredNeedReconnect); }},
+        {"a wake", [&] { manager->handleSystemWake(); }},
+        {"the end of a pause",
+         [&] {
+             manager->pauseVPN(3600);
+             clock.advance(1s);
+             manager->resumeVPN();
+         }},
+        {"a failed restart", [&] { manager->reconnectDidFail(); }},
+    };
+    start();
+    for (const Case& one : cases) {
+        for (const char* next : {"192.168.1.20", "172.16.0.4"}) {
+            SCOPED_TRACE(std::string(one.name) + ", then " + next);
+            engine.connectResult = engine.reconnectResult = -1;
+            moveTo(std::nullopt);
+            one.attempt();
+            clock.advance(4min); // in which a server that doesn't answer would have been given up
+            engine.connectResult = engine.reconnectResult = 1;
+            moveTo(networkOf(next));
+            EXPECT_TRUE(clock.advanceUntil([&] { return engine.isConnected.load(); }, 3s));
+            EXPECT_EQ(traffic(), "vpn");
+            EXPECT_TRUE(pinger->isRunning);
+        }
+    }
 }
 
 TEST_F(TunnelManagerTest, HealsToAnotherServer) {
