@@ -116,6 +116,51 @@ TEST_F(Scenario, PausesAndResumes) {
     EXPECT_EQ(world.inTheClear(), "");
 }
 
+TEST_F(Scenario, AResumeLetsNothingOutWhileTheServerIsSilent) {
+    World world;
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.run("send pause 300");
+    EXPECT_EQ(world.traffic(world.gateway), "") << world.story();
+    world.serverHost.ip("link set eth0 down");
+    EXPECT_EQ(world.run("send resume"), "{\"isPaused\":false}\n");
+    world.inTheClear(); // from here on
+    for (int second = 0; second < 8; ++second) EXPECT_FALSE(world.pings());
+    EXPECT_EQ(world.lookUp("good.example").find("192.0.2.1"), std::string::npos);
+    world.regainServer();
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
+TEST_F(Scenario, SaysThatTheVpnIsLostWhenItsServerRefusesItForLong) {
+    World world;
+    const std::string before = world.networkState();
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.server->faults.set({.status = 503});
+    world.run("send reconnect");
+    EXPECT_TRUE(rig::eventually([&] { return world.tunnel->hasEnded(); }, 60s)) << world.story();
+    EXPECT_EQ(world.tunnel->wait(), 1);
+    EXPECT_THAT(world.tunnel->output(),
+                testing::EndsWith("tellun-tunnel: the VPN is lost: no connection to its server. "
+                                  "Traffic now leaves outside it\n"));
+    EXPECT_EQ(world.networkState(), before);
+}
+
+TEST_F(Scenario, ComesBackOnDemandWhenItsServerTakesItAgain) {
+    World world;
+    // The server is known by its name alone, which can't be looked up while nothing may leave.
+    world.profile["providerConfiguration"] = {{"vanto_options", "1,0"}, {"server_ip", nullptr}};
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.server->faults.set({.status = 503});
+    world.run("send reconnect");
+    EXPECT_TRUE(world.tunnel->prints("No traffic leaves until it is back; next attempt in 4 s\n", 60s))
+        << world.story();
+    EXPECT_FALSE(world.pings());
+    world.server->faults.set({});
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+    EXPECT_EQ(world.stop(), 0) << world.story();
+}
+
 TEST_F(Scenario, BlocksWebContentInTheVpnAndInItsPause) {
     World world;
     const std::string good = "192.0.2.1\n", blocked = "127.0.0.1\n";
@@ -138,6 +183,11 @@ TEST_F(Scenario, BlocksWebContentInTheVpnAndInItsPause) {
     EXPECT_EQ(world.lookUp("good.example"), good) << world.story();
     EXPECT_EQ(world.lookUp("-t AAAA bad.example @fd6c:1a3e::1"), "::1\n") << world.story(); // over IPv6
     EXPECT_THAT(world.client.shell("getent hosts bad.example"), HasSubstr("::1"));
+    world.join("eth1");
+    world.leave("eth0");
+    EXPECT_TRUE(rig::eventually([&] { return world.lookUp("good.example") == good; }, 20s)) << "in the other network\n"
+                                                                                            << world.story();
+    EXPECT_TRUE(rig::eventually([&] { return world.lookUp("bad.example") == blocked; }, 20s)) << world.story();
     world.run("send disable-blocker");
     EXPECT_TRUE(rig::eventually([&] { return world.lookUp("bad.example") == good; })) << world.story();
     world.run("send enable-blocker 4 " + std::string(World::filterAddress));

@@ -2,8 +2,8 @@
 //
 // Does to the VPN whatever can happen to it, in random order and with random timing, and looks after every few steps
 // whether it has ended in one whole state: connected, with all traffic in the tunnel; paused, with all of it beside;
-// or ended with an error, with the machine's network as it was. Prints the seed, and stops at the first state in
-// between.
+// or given up after its server was gone for long, with the machine's network as it was; never that when it is to come
+// back on demand. Prints the seed, and stops at the first state in between.
 
 #include "rig/Disturbances.h"
 #include "scenario/world/World.h"
@@ -28,9 +28,9 @@ public:
 
     bool run(int steps) {
         for (int done = 0; done < steps;) {
-            if (!world_.tunnel || world_.tunnel->hasEnded()) world_.connect();
+            mayEnd_ = false;
+            if (!world_.tunnel || world_.tunnel->hasEnded()) connect();
             world_.inTheClear();
-            mayLeave_ = false;
             for (int burst = between(1, 5); burst > 0; --burst, ++done) step();
             const std::string verdict = settle();
             say("  => " + verdict);
@@ -46,7 +46,6 @@ private:
     struct Step {
         const char* name;
         void (Endurance::*act)();
-        bool leavesTunnel = false; // so that the user's packets may go beside it
     };
 
     static void say(const std::string& line) {
@@ -56,6 +55,13 @@ private:
     int between(int least, int most) { return std::uniform_int_distribution(least, most)(random_); }
     void command(const std::string& words) { world_.run(words); }
 
+    void connect() {
+        isOnDemand_ = between(0, 1);
+        world_.profile["providerConfiguration"]["vanto_options"] = isOnDemand_ ? "1,0" : "0,0";
+        mayEnd_ |= !world_.connect(); // without a server, say
+        mayLeave_ = world_.tunnel->output().find(": connected\n") == std::string::npos;
+    }
+
     void loseNetwork() { world_.leave(network_); }
     void regainNetwork() { world_.join(network_); }
     void changeNetwork() {
@@ -63,15 +69,37 @@ private:
         world_.join(network_);
         world_.leave(old);
     }
-    void loseServer() { world_.serverHost.ip("link set eth0 down"); }
+    void stayOffline() {
+        loseNetwork();
+        std::this_thread::sleep_for(std::chrono::seconds(between(10, 60)));
+    }
+    void loseServer() {
+        mayEnd_ |= !isOnDemand_;
+        world_.serverHost.ip("link set eth0 down");
+    }
+    void refuseSessions() {
+        mayEnd_ |= !isOnDemand_;
+        world_.server->faults.set({.status = 503});
+    }
     void regainServer() {
-        world_.serverHost.ip("link set eth0 up");
-        world_.serverHost.ip("route replace default via 203.0.113.2");
+        world_.regainServer();
+        world_.server->faults.set({});
     }
     void forgetSessions() { world_.server->sessions.forgetAll(); }
     void reconnect() { command("send reconnect"); }
-    void pause() { command("send pause " + std::to_string(between(1, 20))); }
-    void resume() { command("send resume"); }
+    void pause() {
+        mayLeave_ = true;
+        command("send pause " + std::to_string(between(1, 20)));
+    }
+    void resume() {
+        if (world_.run("send resume") != "{\"isPaused\":false}\n") return;
+        world_.inTheClear();
+        mayLeave_ = false; // from the answer on
+    }
+    void resumeInSilence() {
+        loseServer();
+        resume();
+    }
     void sleep() { command("sleep"); }
     void wake() { command("wake"); }
     void block() { command("send enable-blocker 4 " + std::string(World::filterAddress)); }
@@ -93,7 +121,7 @@ private:
     void restart() {
         world_.tunnel->kill(between(0, 1) ? SIGKILL : SIGTERM);
         world_.tunnel->wait();
-        world_.connect();
+        connect();
     }
 
     void step() {
@@ -101,12 +129,15 @@ private:
             {"lose network", &Endurance::loseNetwork},
             {"regain network", &Endurance::regainNetwork},
             {"change network", &Endurance::changeNetwork},
+            {"stay offline for long", &Endurance::stayOffline},
             {"lose server", &Endurance::loseServer},
+            {"server refuses sessions", &Endurance::refuseSessions},
             {"regain server", &Endurance::regainServer},
             {"server forgets sessions", &Endurance::forgetSessions},
             {"reconnect", &Endurance::reconnect},
-            {"pause", &Endurance::pause, true},
+            {"pause", &Endurance::pause},
             {"resume", &Endurance::resume},
+            {"resume while the server is silent", &Endurance::resumeInSilence},
             {"sleep", &Endurance::sleep},
             {"wake", &Endurance::wake},
             {"block", &Endurance::block},
@@ -116,13 +147,12 @@ private:
             {"lose names, or no longer", &Endurance::loseNames},
             {"other programs change the network", &Endurance::disturb},
             {"another program writes the resolver file", &Endurance::rewriteResolverFile},
-            {"restart", &Endurance::restart, true},
+            {"restart", &Endurance::restart},
         };
         const Step& next = steps[between(0, std::size(steps) - 1)];
         const int delay = between(0, 3) ? between(0, 500) : between(500, 6000);
         say(fmt::format("{} ms, {}", delay, next.name));
         std::this_thread::sleep_for(std::chrono::milliseconds(delay));
-        mayLeave_ |= next.leavesTunnel;
         (this->*next.act)();
     }
 
@@ -134,11 +164,10 @@ private:
         std::string state;
         const bool isWhole = rig::eventually([&] { return !(state = wholeState()).empty(); }, longestRecovery);
         if (!isWhole) return "BAD: neither connected, nor paused, nor ended";
-        // Paused at the beginning, it may have been beside the tunnel too.
         const std::string beside = world_.inTheClear();
-        if (state == "connected" && !mayLeave_ && !wasPaused_ && !beside.empty()) return "BAD: in the clear: " + beside;
+        if (!mayLeave_ && !beside.empty()) return "BAD: in the clear: " + beside;
         if (state == "connected" && world_.isReachedByNeighbours()) return "BAD: reached by its neighbours";
-        wasPaused_ = state == "paused";
+        mayLeave_ = state != "connected";
         return state;
     }
 
@@ -150,6 +179,7 @@ private:
     }
     std::string stateOfTraffic() {
         if (world_.tunnel->hasEnded()) {
+            if (!mayEnd_) return "BAD: ended";
             mayLeave_ = true;
             const int status = world_.tunnel->wait();
             const bool isTidy = rig::eventually([&] { return routesOf(world_.networkState()) == routesOf(before_); });
@@ -177,7 +207,9 @@ private:
     World world_;
     std::string before_;
     std::string network_ = "eth0";
-    bool mayLeave_ = false, wasPaused_ = false;
+    bool isOnDemand_ = false;
+    bool mayEnd_ = false;   // by itself, since the last connect
+    bool mayLeave_ = false; // the user's packets, beside the tunnel
 };
 
 } // namespace

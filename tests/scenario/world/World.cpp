@@ -82,7 +82,10 @@ std::unique_ptr<peer::Peer> World::startServer(const rig::Host& host, const std:
 void World::startNames(const rig::Host& host, const std::string& address) {
     auto answer = [this](const peer::Resolver::Query& query, const platform::Context&) {
         const bool isLost = losesNames && ++askedNames_ % 10 == 0;
-        return isLost ? std::vector<engine::dns::Message>() : std::vector{peer::addressFor(query.message, "192.0.2.1")};
+        if (isLost) return std::vector<engine::dns::Message>();
+        const bool isServer =
+            !query.message.Question.empty() && query.message.Question.front().Name.starts_with("vpn.tellun.example");
+        return std::vector{peer::addressFor(query.message, isServer ? serverAddress : "192.0.2.1")};
     };
     names_.push_back(host.run([&] { return std::move(*peer::Resolver::start(answer, address, 53)); }));
 }
@@ -148,6 +151,11 @@ void World::join(const std::string& interface) const {
     client.ip("route replace default via " + router + " dev " + interface + " metric 100");
     client.shell("ip addr add fd07::2/64 dev eth0; ip -6 route add default via fd07::1"); // gone with the cable
     client.shell("echo nameserver " + router + " > /etc/resolv.conf");
+}
+
+void World::regainServer() const {
+    serverHost.ip("link set eth0 up");
+    serverHost.ip("route replace default via 203.0.113.2");
 }
 
 bool World::pings() const {

@@ -54,6 +54,8 @@ public:
     // What happens to a machine whose cable is pulled, or plugged in.
     void leave(const std::string& interface) const;
     void join(const std::string& interface) const;
+    /// After the VPN server's cable was pulled.
+    void regainServer() const;
 
     /// Waits until a ping is answered and a megabyte goes each way, to and from the web behind this host. Empty, or
     /// what still fails after 20 seconds.
