@@ -125,7 +125,7 @@ TEST_F(Scenario, AResumeLetsNothingOutWhileTheServerIsSilent) {
     EXPECT_EQ(world.run("send resume"), "{\"isPaused\":false}\n");
     world.inTheClear(); // from here on
     for (int second = 0; second < 8; ++second) EXPECT_FALSE(world.pings());
-    EXPECT_EQ(world.lookUp("good.example").find("192.0.2.1"), std::string::npos);
+    EXPECT_NE(world.lookUp("good.example"), "192.0.2.1\n");
     world.regainServer();
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");

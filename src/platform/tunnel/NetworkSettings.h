@@ -50,12 +50,13 @@ struct DnsSettings {
 };
 
 struct NetworkSettings {
-    /// Nothing leaves and no name is looked up, except on the local network.
+    /// Nothing leaves and no name is looked up, except on the local network. The device takes all, as nobody reads from
+    /// it; routes without a device would stop the tunnel's own connections, too.
     static NetworkSettings nothingLeaves() {
-        const std::string nobody = "192.0.0.8"; // an address that is never anybody's
+        const std::string self = "192.0.0.8", nobody = "192.0.0.170"; // reserved: no network has them
         return {.remoteAddress = "127.0.0.1",
                 .dns = DnsSettings{{nobody}, {""}},
-                .ipv4 = IPv4Settings{{}, {}, {IPv4Route::defaultRoute()}, {}},
+                .ipv4 = IPv4Settings{{self}, {"255.255.255.255"}, {IPv4Route::defaultRoute()}, {}},
                 .ipv6 = IPv6Settings{{}, {}, {IPv6Route::defaultRoute()}, {}}};
     }
 
