@@ -22,7 +22,7 @@ void TellunTunnelManager::finalizeTunnelStart(const Settings& settings) {
     savedNetworkSettings_ = settings;
     isTrafficIn_ = true;
     s_.vpnSessionInfoManager->vpnConnected(activationAttemptId_);
-    if (const auto remaining = s_.tunnelPauseVpnManager->remainingPauseSeconds()) {
+    if (const auto remaining = s_.tunnelPauseVpnManager->remainingPauseSeconds(); remaining.value_or(0) > 0) {
         logTunnel("Resuming paused state with {}s remaining", *remaining);
         return pauseVPN(*remaining);
     }

@@ -103,9 +103,8 @@ void TunnelHost::pauseDidChange(std::optional<Date> until) {
 }
 
 std::string TunnelHost::state() const {
-    const double pauseLeft = record_.pauseLeft();
-    if (pauseLeft == 0) return "connected";
-    return fmt::format("paused for {:.0f} s: traffic leaves outside the VPN", std::ceil(pauseLeft));
+    if (record_.pausedUntil == 0) return "connected";
+    return fmt::format("paused for {:.0f} s: traffic leaves outside the VPN", std::ceil(record_.pauseLeft()));
 }
 
 void TunnelHost::sleep(Closure done) {
@@ -189,7 +188,7 @@ void TunnelHost::answer(const ControlRequest& request, std::function<void(Contro
 
 std::string TunnelHost::status() {
     const Phase phase = phase_;
-    if (phase == Phase::connected && record_.pauseLeft() > 0) return state() + "\n";
+    if (phase == Phase::connected && record_.pausedUntil > 0) return state() + "\n";
     std::string text = fmt::format("{} {} through {}\n",
                                    phase == Phase::waiting      ? "waiting to connect again to"
                                    : phase == Phase::connecting ? "connecting to"

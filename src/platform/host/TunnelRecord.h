@@ -16,7 +16,7 @@ struct TunnelRecord {
     std::atomic<bool> hasConnected = false;  // this process, or one before it
     std::atomic<bool> isConnected = false;   // this process
     std::atomic<bool> beganOffline = false;  // this process's start
-    std::atomic<double> pausedUntil = 0;     // seconds since 1970
+    std::atomic<double> pausedUntil = 0;     // seconds since 1970; a pause may last a little longer. 0: no pause
     std::atomic<in_addr_t> server = 0;       // the last one's address
     char loss[256] = "";                     // why the tunnel is lost
 
