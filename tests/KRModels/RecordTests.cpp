@@ -17,6 +17,7 @@
 #include "KRModels/connection/TunnelTransferredData.h"
 #include "KRModels/connection/VPNStatsModels.h"
 #include "KRModels/connection/VpnSessionInfo.h"
+#include "KRModels/connection/WebContentBlockerDeviceConfig.h"
 #include "KRModels/features/AppMetadata.h"
 #include "KRModels/features/VpnTunnelPersistentAnalyticsEvent.h"
 #include "KRModels/features/WiFiNetwork.h"
@@ -102,6 +103,11 @@ const struct {
      {"checkPacketLossPct"}},
     {again<IPChangeEvent>, R"({"id":"1","hostName":"a.example","changedFrom":"","date":-1.5})", {}},
     {again<PauseVpnSettings>, R"({"pauseTimeInSeconds":18446744073709551615})", {}},
+    {again<WebContentBlockerDeviceConfig>,
+     R"({"id":"1","userId":"u","deviceId":"d","protection":true,"enabled":false,"categories":[{"id":"2","name":"Spam",)"
+     R"("bitwiseFlag":4,"rules":[{"value":"a.example","type":"domain"}],"slug":"spam","type":"default"}],)"
+     R"("state":"active"})",
+     {"userId", "deviceId", "state"}},
     {again<KRABTest>, R"({"test":"test_12","variant":"b","analytics":false})", {"analytics"}},
     {again<ClusterListSortOption>, R"({"field":"byLoad","direction":"descending"})", {}},
     {again<ClusterSelection::Storable>, R"({"country":"de"})", {}},
