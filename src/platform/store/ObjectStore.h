@@ -16,6 +16,8 @@
 #include "platform/store/SharedNotifications.h"
 #include "platform/store/StoredClass.h"
 
+#include <set>
+
 namespace platform::store {
 
 /// What saving does to a stored object with the same primary key.
@@ -114,8 +116,10 @@ private:
     /// What a result has brought up.
     struct Reading {
         ObjectStore& store;
-        int depth = 0;
-        std::optional<Error> error;
+        int depth = 0; // of links on the way
+        /// What links have led to, by class, key and depth; null for what is gone.
+        std::map<std::tuple<std::string_view, std::string, int>, std::shared_ptr<const void>> found{};
+        std::optional<Error> error{};
     };
     template <class T>
     struct Observation;
@@ -125,9 +129,9 @@ private:
     Result<> bringUpToDate(const ObjectClass&);
 
     template <class T>
-    Result<> put(const T& object, Existing existing, std::vector<const void*>& above);
+    Result<> put(const T& object, Existing existing, std::set<const void*>& stored);
     template <class F>
-    Result<> putLinked(const F& field, std::vector<const void*>& above);
+    Result<> putLinked(const F& field, std::set<const void*>& stored);
     template <class T>
     Result<std::vector<T>> load(const std::string& sql, std::vector<std::int64_t>* rows = nullptr);
     template <class T>

@@ -181,16 +181,23 @@ template <class T>
 void ObjectStore::follow(const std::string& key, Link<T>& link, Reading& reading) {
     constexpr int farthest = 8; // so that a circle ends
     if (reading.depth < farthest) {
-        auto statement = reading.store.database_->prepare(objectClass<T>().selectOne);
-        if (statement) statement->bind(1, std::string_view(key));
-        auto found = statement ? statement->next() : fail(statement.error());
-        if (!found) reading.error = found.error();
-        if (!found || !*found) return;
-        ++reading.depth;
-        auto object = std::make_shared<T>();
-        readObject(statement->row(), *object, reading);
-        link.object_ = std::move(object);
-        --reading.depth;
+        // However many ways lead to an object, it is read once for each distance.
+        auto [known, isNew] = reading.found.try_emplace({T::storedClass, key, reading.depth});
+        if (isNew) {
+            auto statement = reading.store.database_->prepare(objectClass<T>().selectOne);
+            if (statement) statement->bind(1, std::string_view(key));
+            auto found = statement ? statement->next() : fail(statement.error());
+            if (!found) reading.error = found.error();
+            if (found && *found) {
+                auto object = std::make_shared<T>();
+                ++reading.depth;
+                readObject(statement->row(), *object, reading);
+                --reading.depth;
+                known->second = std::move(object);
+            }
+        }
+        if (!known->second) return; // it is gone
+        link.object_ = std::static_pointer_cast<const T>(known->second);
     }
     link.storedKey_ = key;
 }
@@ -247,13 +254,13 @@ Result<std::optional<T>> ObjectStore::find(const Key<T>& key) {
 template <class T>
 Result<> ObjectStore::save(const T& object, Existing existing) {
     return transaction([&] {
-        std::vector<const void*> above;
-        return put(object, existing, above);
+        std::set<const void*> stored;
+        return put(object, existing, stored);
     });
 }
 
 template <class T>
-Result<> ObjectStore::put(const T& object, Existing existing, std::vector<const void*>& above) {
+Result<> ObjectStore::put(const T& object, Existing existing, std::set<const void*>& stored) {
     {
         auto statement = database_->prepare(objectClass<T>().save[static_cast<int>(existing)]);
         if (!statement) return fail(statement.error());
@@ -268,30 +275,24 @@ Result<> ObjectStore::put(const T& object, Existing existing, std::vector<const 
         if (auto done = statement->next(); !done) return fail(done.error());
         if (existing == Existing::kept && statement->changes() == 0) return {};
     }
-    above.push_back(&object);
-    Result<> done;
-    fields::visit(object, [&](std::string_view, const auto& field) {
-        if (done) done = putLinked(field, above);
-    });
-    above.pop_back();
-    return done;
+    return putLinked(object, stored);
 }
 
 template <class F>
-Result<> ObjectStore::putLinked(const F& field, std::vector<const void*>& above) {
+Result<> ObjectStore::putLinked(const F& field, std::set<const void*>& stored) {
     Result<> done;
     if constexpr (fields::is<F, Link>) {
-        if (!field || std::ranges::find(above, &*field) != above.end()) return {};
+        if (!field || !stored.insert(&*field).second) return {};
         // What came out of a database is only added where it is missing: it may be older than what is stored.
-        return put(*field, field.storedKey_ ? Existing::kept : Existing::refreshed, above);
+        return put(*field, field.storedKey_ ? Existing::kept : Existing::refreshed, stored);
     } else if constexpr (fields::is<F, std::optional>) {
-        if (field) return putLinked(*field, above);
+        if (field) return putLinked(*field, stored);
     } else if constexpr (fields::is<F, std::vector>) {
         for (const auto& element : field)
-            if (done) done = putLinked(element, above);
+            if (done) done = putLinked(element, stored);
     } else if constexpr (fields::Record<F>) {
         fields::visit(field, [&](std::string_view, const auto& inner) {
-            if (done) done = putLinked(inner, above);
+            if (done) done = putLinked(inner, stored);
         });
     }
     return done;

@@ -153,6 +153,18 @@ TEST_F(ObjectStoreTest, LinksMayGoInCircles) {
     people = *store->all<Person>();
     ASSERT_EQ(people.size(), 1u);
     EXPECT_FALSE(people[0].friend_);
+
+    // Where everybody knows everybody, there are more ways than anyone could follow.
+    Person crowd = person(0, "");
+    for (std::uint8_t id = 1; id <= 50; ++id) crowd.children.push_back(person(id, "one of many"));
+    ASSERT_TRUE(store->save(crowd, Existing::replaced));
+    crowd = **store->find<Person>(crowd.id);
+    people = *store->all<Person>();
+    for (Person& one : people) {
+        one.children = crowd.children;
+        ASSERT_TRUE(store->save(one, Existing::replaced));
+    }
+    EXPECT_EQ(store->all<Person>()->at(7).children[8]->children[9]->children[10]->id, person(11, "").id);
 }
 
 TEST_F(ObjectStoreTest, SavingChangesOnlyWhatItIsToldTo) {
