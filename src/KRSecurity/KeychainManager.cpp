@@ -1,7 +1,7 @@
 #include "KRSecurity/KeychainManager.h"
 
 #include "BundleUtils/BundleUtils.h"
-#include "KRLog/KRLogger.h"
+#include "KRSecurity/KRSecurityError.h"
 #include "coding/Text.h"
 
 namespace kestovane {
@@ -11,11 +11,6 @@ using platform::fail;
 using platform::Result;
 
 namespace {
-
-const KRLogger& securityLogger() {
-    static const auto* logger = new KRLogger(BundleUtils::framework("KRSecurity"));
-    return *logger;
-}
 
 /// A secret that was not stored, or not wiped, must not look like one that was.
 template <class T>

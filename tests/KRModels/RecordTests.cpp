@@ -28,6 +28,7 @@
 #include "KRModels/locations/LocationSelectionConfig.h"
 #include "KRModels/locations/PreferredLocation.h"
 #include "KRModels/locations/WidgetCluster.h"
+#include "KRVPNShared/TokensMessage.h"
 #include "coding/Json.h"
 
 #include <gtest/gtest.h>
@@ -76,6 +77,9 @@ const struct {
     {again<PasswordRefResponse>, R"({"passwordRef":""})", {"passwordRef"}},
     {again<WebContentBlockerAccountRefRequest>, R"({"username":"u","password":"p"})", {}},
     {again<WebContentBlockerAccountRefResponse>, R"({"accountRef":"AP8="})", {"accountRef"}},
+    {again<TokensMessage>,
+     R"({"tokens":{"token":"AP8=","renewToken":"","createDate":1},"cryptKey":"AQ==","logout":false})",
+     {"cryptKey"}},
     {again<UnintentionalDisconnectListenerRecord>,
      R"({"kind":"didBecomeActive","timestamp":12.5,"vpnStatus":"disconnected"})",
      {}},

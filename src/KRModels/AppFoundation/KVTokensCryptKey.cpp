@@ -3,7 +3,12 @@
 #include "AsyncVanto/Atomic.h"
 #include "KRLog/DiagLog.h"
 #include "KRModels/AppFoundation/AESSimpleEncryptor.h"
+#include "platform/Bundle.h"
+#include "platform/Descriptor.h"
 #include "platform/store/InstallationSecret.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
 
 namespace kestovane {
 
@@ -51,6 +56,21 @@ Result<SecretBytes> decrypted(const Bytes& encryptedKeyIv) {
 
 Result<SecretBytes> CryptKeys::tokensCryptKeyPassword() {
     return platform::store::installationSecret("tokens", AESSimpleEncryptor::DefaultKeyIvSize);
+}
+
+Result<SecretBytes> CryptKeys::mTLSPassphrase() {
+    const std::filesystem::path file = platform::folders::system("/etc/tellun/mtls-passphrase");
+    const platform::Descriptor descriptor(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    struct stat state{};
+    if (!descriptor || ::fstat(descriptor.get(), &state) != 0)
+        return fail(platform::lastPosixError("open " + file.string()));
+    if (state.st_mode & (S_IRWXG | S_IRWXO)) return fail(file.string() + " is open to others than its owner");
+    SecretBytes phrase(static_cast<std::size_t>(state.st_size));
+    if (::read(descriptor.get(), phrase.data(), phrase.size()) != state.st_size)
+        return fail(platform::lastPosixError("read " + file.string()));
+    while (!phrase.empty() && (phrase.back() == '\n' || phrase.back() == '\r')) phrase.pop_back();
+    if (phrase.empty()) return fail(file.string() + " is empty");
+    return phrase;
 }
 
 Result<SecretBytes> KVTokensCryptKey::get() const {

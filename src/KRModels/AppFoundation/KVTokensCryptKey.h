@@ -29,6 +29,9 @@ public:
 namespace CryptKeys {
 /// What the token key is enciphered under.
 platform::Result<platform::SecretBytes> tokensCryptKeyPassword();
+/// What the client's private key for the API is enciphered under: the content of /etc/tellun/mtls-passphrase, without
+/// the end of its line. The installation puts it there; refused when others than the file's owner can reach it.
+platform::Result<platform::SecretBytes> mTLSPassphrase();
 } // namespace CryptKeys
 
 /// All objects of a process share the last key that one of them has read or saved, so that the storage is asked only

@@ -153,6 +153,14 @@ void Exchange::setTls() {
         for (const std::string& group : tls.groups) list += (list.empty() ? "" : ":") + group;
         curl_easy_setopt(easy_, CURLOPT_SSL_EC_CURVES, list.c_str());
     }
+    if (options_.identity) {
+        auto set = [&](CURLoption option, const auto& text) {
+            curl_blob blob{const_cast<void*>(static_cast<const void*>(text.data())), text.size(), CURL_BLOB_NOCOPY};
+            curl_easy_setopt(easy_, option, &blob);
+        };
+        set(CURLOPT_SSLCERT_BLOB, options_.identity->certificates);
+        set(CURLOPT_SSLKEY_BLOB, options_.identity->privateKey);
+    }
     if (!tls.applicationProtocols.empty()) {
         curl_easy_setopt(easy_, CURLOPT_SSL_CTX_FUNCTION, adjustTls);
         curl_easy_setopt(easy_, CURLOPT_SSL_CTX_DATA, &tls.applicationProtocols);

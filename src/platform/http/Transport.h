@@ -1,10 +1,12 @@
 #pragma once
 // HTTP/1.1 and HTTP/2 on TCP: the one client of the engine, the web filter and the REST API.
 
+#include "platform/http/ClientIdentity.h"
 #include "platform/http/Request.h"
 
 #include <functional>
 #include <memory>
+#include <optional>
 
 namespace platform::http {
 
@@ -21,6 +23,7 @@ struct TransportOptions {
     std::string forwardSocket;
     std::size_t maxConnections = 100; // further requests wait for one to end
     std::size_t maxIdleConnections = 100;
+    std::optional<ClientIdentity> identity = {}; // for servers that ask for one
 };
 
 /// Keeps connections for reuse. Ignores proxy settings of the environment; follows no redirect.

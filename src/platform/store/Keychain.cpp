@@ -141,10 +141,13 @@ Result<> Keychain::update(const KeychainQuery& query, const KeychainChange& chan
             if (!sealed) return fail(sealed.error());
             auto done =
                 (*database_)
-                    ->run("UPDATE items SET value = ?, access = ?, label = ?, accessible = ? WHERE reference = ?",
-                          {*sealed, change.access.value_or(item.access), change.label.value_or(item.label),
-                           change.accessible.value_or(item.accessible), item.persistentReference});
+                    ->run("UPDATE OR IGNORE items SET value = ?, access = ?, account = ?, label = ?, accessible = ? "
+                          "WHERE reference = ?",
+                          {*sealed, change.access.value_or(item.access), change.account.value_or(item.account),
+                           change.label.value_or(item.label), change.accessible.value_or(item.accessible),
+                           item.persistentReference});
             if (!done) return fail(failure(done.error()));
+            if (*done == 0) return fail(keychainError(keychainDuplicateItem));
         }
         return {};
     });

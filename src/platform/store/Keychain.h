@@ -42,7 +42,7 @@ struct KeychainQuery {
 /// What an update changes.
 struct KeychainChange {
     std::optional<Bytes> value, access;
-    std::optional<std::string> label, accessible;
+    std::optional<std::string> account, label, accessible;
 };
 
 /// Thread-safe, and shared by the processes of one user. Service, account, group and synchronizable state together
@@ -58,7 +58,7 @@ public:
     Result<std::vector<KeychainItem>> find(const KeychainQuery& query) const;
     /// Returns the new item's persistent reference.
     Result<Bytes> add(const KeychainItem& item);
-    /// Changes all items found.
+    /// Changes all items found. Fails when another item has the new account already.
     Result<> update(const KeychainQuery& query, const KeychainChange& change);
     /// Removes all items found.
     Result<> remove(const KeychainQuery& query);

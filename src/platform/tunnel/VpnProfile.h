@@ -17,6 +17,13 @@ using ProtocolConfiguration = std::variant<ProviderProtocol, IpsecProtocol, Fore
 
 enum class VpnStatus { invalid, disconnected, connecting, connected, reasserting, disconnecting };
 
+/// The connection of a profile. Any thread may ask for its status, which changes at any moment.
+class VpnConnection {
+public:
+    virtual ~VpnConnection() = default;
+    virtual VpnStatus status() const = 0;
+};
+
 /// What makes the system connect by itself.
 enum class OnDemandRule {
     connect, // on every network
