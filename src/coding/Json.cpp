@@ -21,7 +21,10 @@ std::string Path::text() const {
 Error decodingError(Kind kind, const Path& path, std::string description) {
     std::string where = path.text();
     std::string text = (where.empty() ? "" : where + ": ") + description;
-    return Error::with(DecodingError{kind, std::move(where), std::move(description)}, std::move(text));
+    const Path* innermost = &path;
+    while (innermost->parent && innermost->record.empty()) innermost = innermost->parent;
+    return Error::with(DecodingError{kind, std::move(where), std::string(innermost->record), std::move(description)},
+                       std::move(text));
 }
 
 Error wrongKind(const Path& path, std::string_view expected, const Json& found) {
@@ -30,11 +33,10 @@ Error wrongKind(const Path& path, std::string_view expected, const Json& found) 
     return decodingError(found.is_null() ? Kind::valueNotFound : Kind::typeMismatch, path, std::move(text));
 }
 
-const Json* fieldOf(const Json& object, std::string_view key, bool isOptional, const Path& path,
-                    std::optional<Error>& error) {
-    auto found = object.find(key);
+const Json* fieldOf(const Json& object, bool isOptional, const Path& path, std::optional<Error>& error) {
+    auto found = object.find(path.key);
     if (found == object.end()) {
-        if (!isOptional) error = decodingError(Kind::keyNotFound, Path{&path, key}, "missing");
+        if (!isOptional) error = decodingError(Kind::keyNotFound, path, "missing");
         return nullptr;
     }
     if (isOptional && found->is_null()) return nullptr;

@@ -29,7 +29,8 @@ using platform::Result;
 struct DecodingError {
     enum class Kind { keyNotFound, valueNotFound, typeMismatch, dataCorrupted };
     Kind kind;
-    std::string path; // "servers[2].host"; "" for the whole value
+    std::string path;   // "servers[2].host"; "" for the whole value
+    std::string record; // the innermost one on the path: "Server"
     std::string description;
 };
 
@@ -38,6 +39,7 @@ struct Path {
     const Path* parent = nullptr;
     std::string_view key{};
     std::size_t index = 0;
+    std::string_view record{}; // that has the key
     std::string text() const;
 };
 Error decodingError(DecodingError::Kind kind, const Path& path, std::string description);
@@ -62,9 +64,9 @@ inline Json notEncodable() { return Json::value_t::discarded; }
 
 /// "expected an object, found null"
 Error wrongKind(const Path& path, std::string_view expected, const Json& found);
-/// The value under `key`; null when it is absent, with `error` set when it is required.
-const Json* fieldOf(const Json& object, std::string_view key, bool isOptional, const Path& path,
-                    std::optional<Error>& error);
+/// The value at `path`, which ends with a key of `object`; null when it is absent, with `error` set when it is
+/// required.
+const Json* fieldOf(const Json& object, bool isOptional, const Path& path, std::optional<Error>& error);
 
 enum class Style { compact, pretty };
 
@@ -298,9 +300,10 @@ struct Codec<T> {
         std::optional<Error> error;
         T::codingFields([&]<class F>(std::string_view key, F T::* member) {
             if (error) return;
-            const Json* value = fieldOf(*object, key, isOptional<F> || hasDefault<T>(key), path, error);
+            const Path here{&path, key, 0, T::codingName};
+            const Json* value = fieldOf(*object, isOptional<F> || hasDefault<T>(key), here, error);
             if (!value) return;
-            Result<F> decoded = coding::decode<F>(*value, Path{&path, key});
+            Result<F> decoded = coding::decode<F>(*value, here);
             if (decoded)
                 record.*member = std::move(*decoded);
             else

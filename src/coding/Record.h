@@ -42,6 +42,7 @@ constexpr std::string_view keyOf(std::string_view member) {
     friend bool operator==(const Type&, const Type&) = default;
 
 #define CODING_FIELDS(Type, ...)                                                                                       \
+    static constexpr std::string_view codingName = #Type;                                                              \
     template <class Visitor>                                                                                           \
     static void codingFields([[maybe_unused]] Visitor&& visitor) {                                                     \
         using Self = Type;                                                                                             \
@@ -50,6 +51,7 @@ constexpr std::string_view keyOf(std::string_view member) {
     }
 
 #define CODING_RECORD_KEYS(Type, ...)                                                                                  \
+    static constexpr std::string_view codingName = #Type;                                                              \
     template <class Visitor>                                                                                           \
     static void codingFields(Visitor&& visitor) {                                                                      \
         using Self = Type;                                                                                             \

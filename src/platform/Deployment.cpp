@@ -22,6 +22,8 @@ struct Row {
 
 const Row rows[] = {
     {"apiHost", &Deployment::apiHost},
+    {"vpnStatsHost", &Deployment::vpnStatsHost},
+    {"systemEngineeringHost", &Deployment::systemEngineeringHost},
     {"webFilterUrl", &Deployment::webFilterUrl},
     {"webFilterHost", &Deployment::webFilterHost},
     {"statusCheckHost", &Deployment::statusCheckHost},

@@ -12,6 +12,8 @@ namespace platform {
 /// names and documentation addresses as defaults: they lead nowhere until the installation's file names real ones.
 struct Deployment {
     std::string apiHost = "api.tellun.example";
+    std::string vpnStatsHost = "stats.tellun.example"; // takes the statistics of sessions
+    std::string systemEngineeringHost = "routes.tellun.example"; // knows the best way through the network
     std::string webFilterUrl = "https://filter.tellun.example";
     std::string webFilterHost = "filter.tellun.example";
     std::string statusCheckHost = "status.tellun.example";

@@ -7,13 +7,27 @@
 
 namespace platform {
 
-std::string machineModel() {
-    for (const char* file : {"/sys/class/dmi/id/product_name", "/proc/device-tree/model"}) {
-        std::string name;
-        std::getline(std::ifstream(file), name, '\n');
-        if (name = name.c_str(); !name.empty()) return name; // some end in a zero byte
+namespace {
+
+/// The first line that any of the files has.
+std::string lineOf(std::initializer_list<const char*> files) {
+    for (const char* file : files) {
+        std::string line;
+        std::getline(std::ifstream(file), line, '\n');
+        if (line = line.c_str(); !line.empty()) return line; // some end in a zero byte
     }
-    return "unknown";
+    return "";
+}
+
+} // namespace
+
+std::string machineModel() {
+    const std::string name = lineOf({"/sys/class/dmi/id/product_name", "/proc/device-tree/model"});
+    return name.empty() ? "unknown" : name;
+}
+
+std::string machineSerialNumber() {
+    return lineOf({"/sys/class/dmi/id/product_serial", "/proc/device-tree/serial-number"});
 }
 
 namespace {

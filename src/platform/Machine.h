@@ -8,6 +8,9 @@ namespace platform {
 /// The model's name as its maker gives it; "unknown" when the machine does not tell.
 std::string machineModel();
 
+/// "" when it can't be read, as by ordinary users.
+std::string machineSerialNumber();
+
 struct SystemVersion {
     int major = 0;
     int minor = 0;

@@ -23,6 +23,7 @@ struct Faults {
     bool silent = false; // takes the request, never answers
     std::optional<std::int64_t> delayMilliseconds{};
     std::optional<int> status{};
+    std::optional<std::string> location{}; // of a redirect
     std::optional<std::string> body{};    // correctly signed
     std::optional<std::int64_t> length{}; // pads the body with blanks up to this many bytes
     std::optional<std::string> contentEncoding{};
@@ -37,9 +38,9 @@ struct Faults {
     bool shortCurveKey = false;
     bool shortCipherText = false;
 
-    CODING_RECORD(Faults, silentHandshake, classicalOnly, certificates, silent, delayMilliseconds, status, body, length,
-                  contentEncoding, cutBody, withoutHash, withoutSignature, unpaddedHash, alteredBody, wrongSignature,
-                  shortCurveKey, shortCipherText)
+    CODING_RECORD(Faults, silentHandshake, classicalOnly, certificates, silent, delayMilliseconds, status, location,
+                  body, length, contentEncoding, cutBody, withoutHash, withoutSignature, unpaddedHash, alteredBody,
+                  wrongSignature, shortCurveKey, shortCipherText)
 };
 
 } // namespace peer

@@ -68,9 +68,9 @@ public:
                            std::string(http::reasonPhrase(response.status)) + "\r\n";
         for (const auto& [name, value] : response.headers) head += name + ": " + value + "\r\n";
         head += closes_ ? "Connection: close\r\n\r\n" : "\r\n";
-        if (auto written = stream_.write(platform::bytesOf(head), context); !written) return written;
-        platform::ByteView body = response.body;
-        return stream_.write(cut ? body.first(body.size() / 2) : body, context);
+        // In one piece: a second one would wait for the client to acknowledge the first.
+        head.append(platform::textOf(response.body).substr(0, response.body.size() / (cut ? 2 : 1)));
+        return stream_.write(platform::bytesOf(head), context);
     }
 
 private:

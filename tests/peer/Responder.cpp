@@ -23,6 +23,7 @@ platform::Result<http::Response> Responder::answer(const ReceivedRequest& receiv
     if (now.delayMilliseconds) (void)context.sleep(std::chrono::milliseconds(*now.delayMilliseconds));
     http::Response response = service(received.request);
     if (now.status) response.status = *now.status;
+    if (now.location) response.headers.set("Location", *now.location);
     if (now.body) response.body.assign(now.body->begin(), now.body->end());
     if (now.length) response.body.resize(static_cast<std::size_t>(*now.length), ' ');
     if (now.contentEncoding) response.headers.set("Content-Encoding", *now.contentEncoding);

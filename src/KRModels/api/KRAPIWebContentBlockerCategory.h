@@ -9,6 +9,10 @@ CODING_ENUM_NAMES(KRAPIWebContentBlockerCategorySlugType, adult, drugs, gambling
                   hate_and_profanity, malware)
 
 CODING_ENUM_NAMES(KRAPIWebContentBlockerCategoryType, default_, user, selected)
+/// Ends the path of a request for categories of the type.
+constexpr std::string_view filter(KRAPIWebContentBlockerCategoryType type) {
+    return type == KRAPIWebContentBlockerCategoryType::default_ ? "?type=default" : "";
+}
 
 struct KRAPIWebContentBlockerCategoryRule {
     std::string value;

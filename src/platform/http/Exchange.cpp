@@ -53,6 +53,10 @@ Result<Response> Exchange::run() {
     if (gzip_)
         if (auto plain = undoTransparentGzip(response_, request_.maxBodySize); !plain)
             return fail(bodyFailure(plain.error()));
+    if (request_.decode && response_.headers.contains("Content-Encoding")) {
+        response_.headers.remove("Content-Encoding");
+        response_.headers.remove("Content-Length");
+    }
     return std::move(response_);
 }
 
@@ -65,7 +69,8 @@ Result<> Exchange::prepare() {
     curl_easy_setopt(easy_, CURLOPT_QUICK_EXIT, 1L); // a cancelled request waits for no name lookup
     curl_easy_setopt(easy_, CURLOPT_PROXY, "");
     curl_easy_setopt(easy_, CURLOPT_FORBID_REUSE, request_.close ? 1L : 0L);
-    curl_easy_setopt(easy_, CURLOPT_HTTP_CONTENT_DECODING, 0L);
+    curl_easy_setopt(easy_, CURLOPT_HTTP_CONTENT_DECODING, request_.decode ? 1L : 0L);
+    if (request_.decode) curl_easy_setopt(easy_, CURLOPT_ACCEPT_ENCODING, ""); // the headers name them
     curl_easy_setopt(easy_, CURLOPT_OPENSOCKETFUNCTION, openSocket);
     curl_easy_setopt(easy_, CURLOPT_OPENSOCKETDATA, this);
     if (options_.acceptServer) {
@@ -221,6 +226,9 @@ Result<> Exchange::drive() {
 
 Error Exchange::failure(CURLcode code) const {
     if (ownError_) return *ownError_;
+    long number = 0;
+    if (code == CURLE_COULDNT_CONNECT && curl_easy_getinfo(easy_, CURLINFO_OS_ERRNO, &number) == CURLE_OK && number)
+        return Error("posix", number, libraryText_);
     // The library keeps its first complaint, and it has one about protocols it does not know.
     std::string_view text = libraryText_;
     if (text.empty() || text.starts_with("unsupported ALPN")) text = curl_easy_strerror(code);

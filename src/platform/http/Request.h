@@ -12,6 +12,13 @@
 
 namespace platform::http {
 
+/// Whether a kept answer will do.
+enum class CachePolicy {
+    useProtocolCachePolicy = 0,
+    reloadIgnoringLocalCacheData = 1,
+    reloadIgnoringLocalAndRemoteCacheData = 4,
+};
+
 struct Request {
     std::string method = "GET";
     Url url;
@@ -19,11 +26,15 @@ struct Request {
     /// The Host field, or ":authority"; the URL's host when empty. Never among `headers`.
     std::string host;
     std::optional<Bytes> body;
+    /// On TCP, undo whichever coding of an "Accept-Encoding" among the headers the server chooses.
+    bool decode = false;
+    /// For a transport that keeps answers; none of ours does.
+    CachePolicy cachePolicy = CachePolicy::useProtocolCachePolicy;
     /// Close the connection after the response.
     bool close = false;
     /// Ends the exchange: by cancellation, or as its time-out, which covers everything from dialling to the
     /// last byte of the response.
-    Context context;
+    Context context = Context();
     /// A longer response body, counted after decompression, ends the exchange with `bodyTooLong`.
     std::size_t maxBodySize = 1 << 20;
 };

@@ -248,6 +248,10 @@ TEST_F(TransportTest, DecompressesWhatItAskedFor) {
     Request own = request();
     own.headers.set("Accept-Encoding", "gzip");
     EXPECT_EQ(transport.roundTrip(own)->body, gzipped(text));
+    own.decode = true;
+    response = transport.roundTrip(own);
+    EXPECT_EQ(textOf(response->body), text);
+    EXPECT_FALSE(response->headers.contains("Content-Encoding"));
 
     Bytes cut = gzipped(text);
     cut.resize(cut.size() / 2);

@@ -1,0 +1,23 @@
+#pragma once
+// Answers about server locations.
+
+#include "KRModels/locations/KRAPICluster.h"
+
+namespace kestovane {
+
+using KVAPICluster = KRAPICluster;
+using KVAPIUnrestrictedClusterDetails = KRAPIUnrestrictedClusterDetails;
+
+/// Which way traffic is best routed from a place.
+struct KVAPISkyvaline {
+    struct Flow {
+        std::string to;
+        std::string via;
+        CODING_RECORD(Flow, to, via)
+    };
+    std::string from;
+    std::vector<Flow> sorvendal;
+    CODING_RECORD(KVAPISkyvaline, from, sorvendal)
+};
+
+} // namespace kestovane

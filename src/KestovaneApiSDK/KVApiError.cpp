@@ -1,0 +1,10 @@
+#include "KestovaneApiSDK/KVApiError.h"
+
+namespace kestovane {
+
+platform::Error KVApiError::asError() const {
+    return platform::Error::with(*this, "the API call failed" +
+                                            (statusCode ? " with status " + std::to_string(*statusCode) : ""));
+}
+
+} // namespace kestovane
