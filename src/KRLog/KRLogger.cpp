@@ -57,8 +57,18 @@ KRLogger::KRLogger(Bundle bundle, std::shared_ptr<KRDDLogProxyProtocol> proxy, L
     logBanner();
 }
 
+namespace {
+
+std::shared_ptr<KRDDLogProxy> frameworksProxy(std::shared_ptr<KRLogFilterProtocol> logFilter) {
+    auto proxy = KRDDLogProxy::frameworks();
+    proxy->setLogFilter(std::move(logFilter));
+    return proxy;
+}
+
+} // namespace
+
 KRLogger::KRLogger(Bundle bundle, std::shared_ptr<KRLogFilterProtocol> logFilter)
-    : KRLogger((KRDDLogProxy::frameworks()->setLogFilter(std::move(logFilter)), std::move(bundle))) {}
+    : KRLogger(std::move(bundle), frameworksProxy(std::move(logFilter))) {}
 
 std::optional<std::filesystem::path> KRLogger::currentLogFileURL() {
     return KRDDLogProxy::frameworks()->currentLogFilePath();

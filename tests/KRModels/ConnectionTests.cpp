@@ -1,3 +1,4 @@
+#include "KRModels/connection/AutoprotocolRule.h"
 #include "KRModels/connection/KRVPNProviderConfiguration.h"
 #include "KRModels/connection/TunnelTransferredData.h"
 #include "KRModels/connection/VpnSessionInfo.h"
@@ -101,6 +102,23 @@ TEST(ServerHostnameTest, LosesItsLastPart) {
     };
     for (const auto& [host, type, result] : cases)
         EXPECT_EQ(VPNServerHostname::tlsHostname(host, type), result) << host;
+}
+
+TEST(AutoprotocolRuleTest, RulesByPriority) {
+    std::map<std::int64_t, std::string> byDefault, whenBlocked;
+    auto text = [](const AutoprotocolRule& rule) {
+        return std::string(coding::caseName(rule.vpnProtocol())) + " " +
+               std::string(coding::rawValue(rule.transportProtocol())) + " " + std::to_string(rule.port());
+    };
+    for (auto which : coding::allCases<DefaultAutoprotocolRules>()) byDefault[rule(which).priority] = text(rule(which));
+    for (auto which : coding::allCases<BlockedPortAutoprotocolRules>())
+        whenBlocked[rule(which).priority] = text(rule(which));
+    EXPECT_EQ(byDefault, (std::map<std::int64_t, std::string>{{1, "tellun udp 2433"},
+                                                              {2, "wireGuard udp 51820"},
+                                                              {3, "ike udp 4500"},
+                                                              {4, "openVPN udp 2433"},
+                                                              {5, "openVPN tcp 7443"}}));
+    EXPECT_EQ(whenBlocked, (std::map<std::int64_t, std::string>{{1, "openVPN tcp 443"}, {2, "openVPN tcp 80"}}));
 }
 
 TEST(NoNetTelemetryTest, CountsBursts) {
