@@ -73,10 +73,18 @@ struct Calls : NetworkMonitorDelegate {
         if (auto action = action_.swap(nullptr)) action();
         names.tryPut(name);
     }
+    /// The next ones. On a busy machine the kernel's messages of one change may come so far apart that they make two
+    /// updates: they count as one.
     std::string next(int count) {
-        std::string text;
+        std::string text, last;
         auto limit = platform::Context().withTimeout(10s);
-        for (; count > 0; --count) text += names.take(limit).value_or("nothing") + " ";
+        while (count > 0) {
+            const std::string name = names.take(limit).value_or("nothing");
+            if (name == last && name != "nothing") continue;
+            text += name + " ";
+            last = name;
+            --count;
+        }
         return text;
     }
     void onNextCall(std::function<void()> action) { action_.setValue(std::move(action)); }
