@@ -140,6 +140,7 @@ TEST(NetworkMonitor, FollowsRealLinks) {
     machine.host.ip("link set other0 up");
     EXPECT_EQ(after(machine.host, "ip route add default via 10.2.0.1 metric 50", 2), "update change ")
         << "another interface in use";
+    while (calls->names.take(platform::Context().withTimeout(500ms))) continue; // what is late belongs to the last step
     calls->onNextCall([&] { monitor.reset(); });
     EXPECT_EQ(after(machine.host, "ip link del wwan0", 2), "update change ") << "an update runs to its end";
     EXPECT_FALSE(monitor);
