@@ -42,7 +42,7 @@ public:
     virtual void scheduleReconnect(const Parameters& with);
     /// As soon as the queue is free.
     virtual void performReconnect(const Parameters& with);
-    /// Drops a reconnect that still waits.
+    /// Drops a delayed reconnect that has not begun. One that was to come at once stays.
     virtual void cancelPendingWork();
     /// Forgets a measured link MTU that waits for its confirmation.
     virtual void resetLinkMTUCandidate(const std::string& reason);

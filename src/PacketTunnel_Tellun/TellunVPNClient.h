@@ -36,8 +36,9 @@ public:
     virtual platform::Queue& engineQueue() = 0;
 };
 
-/// Operations run one at a time, each on `engineQueue`, and block their caller until the engine has answered; nothing
-/// may call them from that queue but the content blocker's operations. One instance serves the whole process.
+/// Operations run one at a time, on `engineQueue`, and block their caller until the engine has answered. Only the
+/// filter's categories and its memory change at once, on the calling thread; whoever needs several of the content
+/// blocker's operations in a row runs them on that queue. One instance serves the whole process.
 class TellunVPNClient : public TellunWebContentBlockerAdapterProtocol {
 public:
     /// The engine's events, by its numbers 0 to 13.

@@ -3,12 +3,14 @@
 #include "KRLog/DiagLog.h"
 #include "KRModels/AppFoundation/Notification.h"
 #include "KRModels/AppFoundation/NotificationName.h"
+#include "KRModels/AppFoundation/PromiseHelpers.h"
 #include "KRModels/features/ABTest.h"
 #include "PacketTunnel_Tellun/TunnelManagerLog.h"
 
 namespace kestovane {
 
 using namespace std::chrono_literals;
+using platform::Context;
 using platform::Result;
 
 namespace {
@@ -61,9 +63,7 @@ void TunnelSDNManager::start(const std::optional<std::string>& bindToInterface,
             logTunnelLine("Start SDN Manager, interface " + bindToInterface.value_or("nil"));
             stopped_ = false;
             dareServiceClient_->connect(bindToInterface);
-            statusTimer_ = serial_.every(firstStatus, statusInterval, [this] {
-                if (!std::exchange(isCheckingStatus_, true)) checkStatus(retries);
-            });
+            statusTimer_ = serial_.every(firstStatus, statusInterval, [this] { checkStatus(); });
         }
         applySDNSettings(delay);
     });
@@ -87,62 +87,57 @@ void TunnelSDNManager::stopNow() {
     if (stopped_) return;
     logTunnelLine("Stop SDN Manager");
     statusTimer_.cancel();
+    applying_ = {};
+    checking_ = {};
     dareServiceClient_->close();
     stopped_ = true;
-    isCheckingStatus_ = false;
-    ++run_;
 }
 
 template <class T>
-void TunnelSDNManager::whenSettled(const platform::Promise<T>& promise, std::function<void(const Result<T>&)> handler) {
-    promise.then([weak = weak_from_this(), run = run_, handler](const Result<T>& result) {
-        auto self = weak.lock();
-        if (!self) return;
-        self->serial_.async([self = self.get(), run, handler, result] {
-            if (!self->stopped_ && self->run_ == run) handler(result);
-        });
-    });
+platform::Task<> TunnelSDNManager::ask(const std::string& name, platform::Duration delay, platform::Duration cooldown,
+                                       std::function<platform::Promise<T>(TunnelSDNManager&)> question,
+                                       std::function<void(TunnelSDNManager&, const Result<T>&)> handler) {
+    return {name, Context(serial_.clock()), [=, weak = weak_from_this()](const Context& context) {
+                if (!context.sleep(delay)) return;
+                const auto answer = retry(context, retries, cooldown, [&] {
+                    auto self = weak.lock();
+                    const auto promise =
+                        self ? question(*self) : platform::Promise<T>::settled(platform::fail(platform::ErrCanceled));
+                    self = nullptr; // nobody has to wait for the service with their release
+                    return promise.wait(context);
+                });
+                if (auto self = weak.lock())
+                    self->serial_.async([self = self.get(), context, answer, handler] {
+                        if (!context.done()) handler(*self, answer);
+                    });
+            }};
 }
-
-void TunnelSDNManager::later(platform::Duration delay, std::function<void()> body) {
-    serial_.after(delay, [this, run = run_, body = std::move(body)] {
-        if (!stopped_ && run_ == run) body();
-    });
-}
-
-// MARK: applying
 
 void TunnelSDNManager::applySDNSettings(platform::Duration delay) {
     // A newer request takes the place of one that is still being tried.
-    later(delay, [this, round = ++applyRound_] { reroute(retries, round); });
+    applying_ = ask<void>(
+        "SDN settings", delay, rerouteCooldown,
+        [](TunnelSDNManager& self) {
+            const auto unit = self.expectedUnit();
+            logTunnelLine("rerouteToSDNUnit " + textOf(unit));
+            return self.dareServiceClient_->rerouteToSDNUnit(unit);
+        },
+        [](TunnelSDNManager& self, const Result<>& rerouted) {
+            if (rerouted && !self.expectedUnit()) self.stopNow();
+        });
 }
 
-void TunnelSDNManager::reroute(int attemptsLeft, unsigned round) {
-    if (round != applyRound_) return;
-    const auto unit = expectedUnit();
-    logTunnelLine("rerouteToSDNUnit " + textOf(unit));
-    whenSettled<void>(dareServiceClient_->rerouteToSDNUnit(unit),
-                      [this, attemptsLeft, round](const Result<>& rerouted) {
-                          if (!rerouted) {
-                              if (attemptsLeft > 0)
-                                  later(rerouteCooldown, [=, this] { reroute(attemptsLeft - 1, round); });
-                              return;
-                          }
-                          if (!expectedUnit()) stopNow();
-                      });
-}
-
-// MARK: watching
-
-void TunnelSDNManager::checkStatus(int attemptsLeft) {
-    whenSettled<SDNStatus>(dareServiceClient_->getSDNStatus(), [this, attemptsLeft](const Result<SDNStatus>& status) {
-        if (!status && attemptsLeft > 0) return later(statusCooldown, [=, this] { checkStatus(attemptsLeft - 1); });
-        isCheckingStatus_ = false;
-        if (status)
-            handle(*status);
-        else
-            postRotatorStatus({});
-    });
+void TunnelSDNManager::checkStatus() {
+    if (checking_ && !checking_.isFinished()) return; // a dead service may take minutes
+    checking_ = ask<SDNStatus>(
+        "SDN status", {}, statusCooldown,
+        [](TunnelSDNManager& self) { return self.dareServiceClient_->getSDNStatus(); },
+        [](TunnelSDNManager& self, const Result<SDNStatus>& status) {
+            if (status)
+                self.handle(*status);
+            else
+                postRotatorStatus({});
+        });
 }
 
 void TunnelSDNManager::handle(const SDNStatus& status) {

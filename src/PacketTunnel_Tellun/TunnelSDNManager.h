@@ -4,6 +4,7 @@
 
 #include "KRAPI/dare/DAREService.h"
 #include "PacketTunnel_Tellun/TunnelVpnSessionInfoManager.h"
+#include "platform/Task.h"
 
 namespace kestovane {
 
@@ -33,23 +34,22 @@ private:
 
     // On the queue.
     void applySDNSettings(platform::Duration delay = platform::Duration::zero());
-    void reroute(int attemptsLeft, unsigned round);
-    void checkStatus(int attemptsLeft);
+    void checkStatus();
     void handle(const SDNStatus& status);
     void stopNow();
-    /// Calls `handler` on the queue with the outcome, unless the manager was stopped meanwhile.
+    /// Asks again until there is an answer, on a thread of its own. The handler gets the outcome on the queue, unless
+    /// the task was released meanwhile.
     template <class T>
-    void whenSettled(const platform::Promise<T>& promise, std::function<void(const platform::Result<T>&)> handler);
-    void later(platform::Duration delay, std::function<void()> body);
+    platform::Task<> ask(const std::string& name, platform::Duration delay, platform::Duration cooldown,
+                         std::function<platform::Promise<T>(TunnelSDNManager&)> question,
+                         std::function<void(TunnelSDNManager&, const platform::Result<T>&)> handler);
 
     std::shared_ptr<DAREServiceProtocol> dareServiceClient_;
     std::shared_ptr<TunnelVpnSessionInfoManager> vpnSessionInfoManager_;
     // Touched on the queue alone.
     bool stopped_ = true;
-    unsigned run_ = 0; // grows with every stop: what was under way belongs to the past
-    unsigned applyRound_ = 0;
-    bool isCheckingStatus_ = false; // a dead service may take minutes
     platform::Source statusTimer_;
+    platform::Task<> applying_, checking_;
     platform::Queue serial_; // last: its thread ends first
 };
 
