@@ -53,6 +53,7 @@ TEST(KRAsynchronousOperationTest, AReadyOneIsFinishedAtOnce) {
     queue.addOperation(next);
     ASSERT_TRUE(next->begun.wait(soon()));
     EXPECT_EQ(work->runs, 0);
+    next->finish(); // or the queue keeps it
 }
 
 TEST(PoolTest, HandsOutWhatIsFree) {
