@@ -108,6 +108,14 @@ TEST_F(KRAPIManagerTest, CancelledRequestsReturnAtOnce) {
     }
 }
 
+TEST_F(KRAPIManagerTest, ARedirectToAnotherHostCarriesNoToken) {
+    const peer::Adjustable<peer::Faults> none;
+    const auto other = start(none);
+    faults.set({.status = 307, .location = "https://" + host(*other) + "/v1/server/user"});
+    const auto answer = KRAPIManager(settings).send(Operation<platform::Bytes>{withToken});
+    EXPECT_TRUE(answer) << answer.error().text(); // that operation refuses tokens
+}
+
 TEST_F(KRAPIManagerTest, AThousandRequestsLeaveNoMoreThanTen) {
     const KRAPIManager api(settings);
     auto send = [&](int times) {
@@ -118,7 +126,9 @@ TEST_F(KRAPIManagerTest, AThousandRequestsLeaveNoMoreThanTen) {
             });
         for (auto& task : tasks) (void)task.wait();
     };
+    faults.set({.delayMilliseconds = 300}); // so that they need as many connections as there may be
     send(1);
+    faults.set({});
     const auto threads = count("/proc/self/task"), descriptors = count("/proc/self/fd");
     send(100);
     EXPECT_LE(count("/proc/self/task"), threads);

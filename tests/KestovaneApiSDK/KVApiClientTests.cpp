@@ -106,6 +106,11 @@ TEST_F(KVApiClientTest, EveryFailureIsAnErrorRecord) {
     faults.set({.status = 204, .body = ""});
     EXPECT_EQ(wait(client->post("/any", coding::Json::object())).value(), platform::Bytes());
 
+    // A header's value can't bring in another header.
+    log.clear();
+    EXPECT_FALSE(wait(client->postExternalAuthenticationSignup({"r"}, {{"x-device-id", "d\r\nX-More: y"}})));
+    EXPECT_TRUE(log.all().empty());
+
     faults.set({.silent = true});
     log.clear();
     const auto pending = client->getAllLocations({});

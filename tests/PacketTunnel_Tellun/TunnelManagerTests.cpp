@@ -182,9 +182,12 @@ TEST_F(TunnelManagerTest, CommandsAtAnyMomentLeaveOneOfTheStatesWhole) {
     ASSERT_EQ(start(), "");
     for (int round = 0; round < 40; ++round) {
         const bool mayFail = round >= 20;
+        bool hasFailed = false; // once in a round: more would be a reason to give up
         std::string story = "round " + std::to_string(round) + ": ";
         for (int step = 1 + one(5); step > 0; --step) {
-            const int command = one(static_cast<int>(commands.size()) - (mayFail ? 0 : 2));
+            const int harmless = static_cast<int>(commands.size()) - 2;
+            const int command = one(harmless + (mayFail && !hasFailed ? 2 : 0));
+            hasFailed |= command >= harmless;
             const auto pause = one(3) == 0 ? 0ms : one(3000) * 1ms;
             story += std::to_string(command) + ", " + std::to_string(pause.count()) + " ms; ";
             commands[static_cast<std::size_t>(command)]();
