@@ -1,8 +1,9 @@
 #include "VantoDI/DI.h"
 
+#include "platform/TypeName.h"
+
 #include <cstdio>
 #include <cstdlib>
-#include <cxxabi.h>
 #include <mutex>
 #include <utility>
 
@@ -47,12 +48,7 @@ std::any Container::find(const Key& key, const std::any& argument) {
     return registration.as(instance);
 }
 
-void Container::stop(const std::type_info& type) {
-    int status = 0;
-    std::unique_ptr<char, decltype(&std::free)> name(abi::__cxa_demangle(type.name(), nullptr, nullptr, &status),
-                                                     &std::free);
-    stopProcess(std::string("DI: cannot resolve ") + (name ? name.get() : type.name()));
-}
+void Container::stop(const std::type_info& type) { stopProcess("DI: cannot resolve " + platform::typeName(type)); }
 
 void DI::initialize(const std::vector<std::shared_ptr<Assembly>>& assemblies) {
     std::lock_guard guard(state().mutex);

@@ -2,11 +2,10 @@
 
 #include "KRModels/AppFoundation/StringHelpers.h"
 #include "KRModels/Settings/CoreLogger.h"
+#include "platform/TypeName.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cxxabi.h>
-#include <memory>
 
 namespace kestovane {
 
@@ -16,21 +15,6 @@ bool isWritable(const coding::Json& json) {
     if (json.is_discarded()) return false;
     if (json.is_number_float()) return std::isfinite(json.get<double>());
     return !json.is_structured() || std::ranges::all_of(json, isWritable);
-}
-
-/// "Set<String>", "OnboardingCompletedTask": without namespaces, and as the product calls its types.
-std::string shortName(const std::type_info& type) {
-    const std::unique_ptr<char, decltype(&std::free)> whole(abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr),
-                                                            &std::free);
-    std::string name = whole ? whole.get() : type.name();
-    const std::string text = "std::__cxx11::basic_string<char, std::char_traits<char>, std::allocator<char> >";
-    for (std::size_t at; (at = name.find(text)) != name.npos;) name.replace(at, text.size(), "String");
-    const bool isSet = name.starts_with("std::set<");
-    name = name.substr(isSet ? std::string_view("std::set<").size() : 0);
-    if (isSet) name = name.substr(0, name.find(','));
-    if (const std::size_t scope = name.rfind("::"); scope != name.npos && name.find('<') == name.npos)
-        name = name.substr(scope + 2);
-    return isSet ? "Set<" + name + ">" : name;
 }
 
 } // namespace
@@ -68,17 +52,22 @@ std::optional<std::string> StoredForm<std::string>::load(const platform::Propert
     return std::nullopt;
 }
 
-std::optional<platform::Property> jsonData(const coding::Json& json, const std::type_info& type) {
+std::string StoredType::name() const {
+    const std::string element = type == typeid(std::string) ? "String" : platform::shortTypeName(type);
+    return isSet ? "Set<" + element + ">" : element;
+}
+
+std::optional<platform::Property> jsonData(const coding::Json& json, StoredType type) {
     if (!isWritable(json)) {
-        coreLogger().error("Failure encoding encodable of type " + shortName(type) + ": it has no form in JSON");
+        coreLogger().error("Failure encoding encodable of type " + type.name() + ": it has no form in JSON");
         return std::nullopt;
     }
     const std::string text = coding::textOf(json);
     return platform::Bytes(text.begin(), text.end());
 }
 
-void logSetDecodingFailure(const std::type_info& set, const platform::Error& error) {
-    coreLogger().error("Failure decoding data of type " + shortName(set) + ": " + error.text());
+void logDecodingFailure(StoredType type, const platform::Error& error) {
+    coreLogger().error("Failure decoding data of type " + type.name() + ": " + error.text());
 }
 
 } // namespace kestovane

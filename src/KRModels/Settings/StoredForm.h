@@ -13,14 +13,23 @@
 
 namespace kestovane {
 
+/// A type as the log calls it: "Set<String>", "OnboardingCompletedTask".
+struct StoredType {
+    const std::type_info& type; // of the elements, for a set
+    bool isSet = false;
+    std::string name() const;
+};
+
 /// The text of the JSON. Nothing, and a line in the log, when JSON has no words for it.
-std::optional<platform::Property> jsonData(const coding::Json&, const std::type_info& type);
+std::optional<platform::Property> jsonData(const coding::Json&, StoredType);
 
 /// Specialise it for a type that stands in another way.
 template <class T>
 struct StoredForm {
     /// Nothing when the value can't be written; the old one then stays.
-    static std::optional<platform::Property> save(const T& value) { return jsonData(coding::encode(value), typeid(T)); }
+    static std::optional<platform::Property> save(const T& value) {
+        return jsonData(coding::encode(value), {typeid(T)});
+    }
     static std::optional<T> load(const platform::Property& stored) {
         const auto* data = stored.as<platform::Bytes>();
         if (!data) return std::nullopt;
@@ -123,21 +132,21 @@ struct StoredForm<std::map<std::string, T>> {
     }
 };
 
-/// Reports a set that can't be read back: "Failure decoding data of type Set<String>: …".
-void logSetDecodingFailure(const std::type_info& set, const platform::Error& error);
+/// "Failure decoding data of type Set<String>: …"
+void logDecodingFailure(StoredType, const platform::Error&);
 
 /// A set is JSON data with an array, whatever its elements are.
 template <class T>
 struct DefaultsSetBridge {
     static std::optional<platform::Property> save(const std::set<T>& values) {
-        return jsonData(coding::encode(std::vector<T>(values.begin(), values.end())), typeid(values));
+        return jsonData(coding::encode(std::vector<T>(values.begin(), values.end())), {typeid(T), true});
     }
     static std::optional<std::set<T>> load(const platform::Property& stored) {
         const auto* data = stored.as<platform::Bytes>();
         if (!data) return std::nullopt;
         auto values = coding::fromJson<std::vector<T>>(platform::textOf(*data));
         if (values) return std::set<T>(values->begin(), values->end());
-        logSetDecodingFailure(typeid(std::set<T>), values.error());
+        logDecodingFailure({typeid(T), true}, values.error());
         return std::nullopt;
     }
 };

@@ -2,9 +2,9 @@
 // What records of several kinds have in common, and what can be asked of any of them.
 
 #include "KRModels/locations/KRCluster.h"
+#include "platform/TypeName.h"
 
 #include <concepts>
-#include <cxxabi.h>
 #include <fmt/format.h>
 
 namespace kestovane {
@@ -68,19 +68,11 @@ bool isEqual(const T& value, const Other* to) {
 
 // MARK: descriptions
 
-/// Without its namespace.
-template <class T>
-std::string typeName() {
-    std::unique_ptr<char, decltype(&std::free)> name(abi::__cxa_demangle(typeid(T).name(), nullptr, nullptr, nullptr),
-                                                     &std::free);
-    std::string_view text = name ? name.get() : "";
-    return std::string(text.substr(text.rfind(':') + 1));
-}
-
 template <KRVPNServerProtocol T>
 std::string description(const T& server) {
-    return fmt::format(R"({}(tunnelAddress: "{}", authenticatingServerAddress: "{}"))", typeName<T>(),
-                       server.tunnelAddress.value_or("empty"), server.authenticatingServerAddress.value_or("empty"));
+    return fmt::format(R"({}(tunnelAddress: "{}", authenticatingServerAddress: "{}"))",
+                       platform::shortTypeName(typeid(T)), server.tunnelAddress.value_or("empty"),
+                       server.authenticatingServerAddress.value_or("empty"));
 }
 
 template <KRVPNIP2GeoInfoProtocol T>
@@ -88,7 +80,7 @@ std::string description(const T& info) {
     auto answer = [](bool value) { return value ? "aha" : "nope"; };
     return fmt::format(R"({}(publicIPAddress: "{}", isp: "{}", countryCode: "{}", country: "{}", city: "{}", )"
                        R"(isSecure: {}, isRedirectedTorrentTraffic: {}, isRestricted: {}))",
-                       typeName<T>(), info.publicIPAddress(), info.isp.value_or("nil"),
+                       platform::shortTypeName(typeid(T)), info.publicIPAddress(), info.isp.value_or("nil"),
                        info.countryCode.value_or("nil"), info.country.value_or("nil"), info.city.value_or("nil"),
                        answer(info.isSecure()), answer(info.isRedirectedTorrentTraffic()), answer(info.isRestricted()));
 }

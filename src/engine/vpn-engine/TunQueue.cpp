@@ -10,14 +10,18 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int shortLength = 30; // bundles, which are small ones on a slow link
+// In bundles, which are small ones on a slow link.
+constexpr int usualLength = 500; // the kernel's own choice for such a device
+constexpr int shortLength = 30;
 constexpr auto slowLink = 1ms;  // to make room for a bundle; a link of 1 Gbit/s needs half of that
 constexpr auto calm = 1s;       // without waiting, until the queue has its usual length again
 
 } // namespace
 
 TunQueue::TunQueue(std::string interfaceName)
-    : interfaceName_(std::move(interfaceName)), socket_(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {}
+    : interfaceName_(std::move(interfaceName)), socket_(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+    shorten(false); // an earlier process may have left it short
+}
 
 void TunQueue::sent(platform::Duration waited) {
     if (waited >= slowLink) {
@@ -32,10 +36,8 @@ void TunQueue::shorten(bool isShort) {
     isShort_ = isShort;
     ifreq request{};
     interfaceName_.copy(request.ifr_name, sizeof request.ifr_name - 1);
+    request.ifr_qlen = isShort ? shortLength : usualLength;
     // Where this fails, as without a real device, the queue stays as it is.
-    if (isShort) usualLength_ = ::ioctl(socket_.get(), SIOCGIFTXQLEN, &request) == 0 ? request.ifr_qlen : 0;
-    if (usualLength_ <= shortLength) return;
-    request.ifr_qlen = isShort ? shortLength : usualLength_;
     ::ioctl(socket_.get(), SIOCSIFTXQLEN, &request);
 }
 

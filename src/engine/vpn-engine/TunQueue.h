@@ -23,7 +23,6 @@ private:
 
     const std::string interfaceName_;
     const platform::Descriptor socket_; // to ask the kernel by
-    int usualLength_ = 0;
     bool isShort_ = false;
     std::chrono::steady_clock::time_point lastWait_;
 };
