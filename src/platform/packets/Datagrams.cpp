@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t largestMessage = 65507; // what one UDP datagram can carry
 constexpr std::size_t mostJoined = 64;
 constexpr std::size_t mostMessages = 64; // in one call
-constexpr std::size_t sendBufferSize = 2 * 65536;
+constexpr std::size_t sendBufferSize = 2 * 64000; // two full messages, with no room for the beginning of a third
 constexpr std::size_t receiveSlots = 16;
 constexpr std::size_t slotSize = 65536;
 

@@ -16,12 +16,6 @@ using platform::Descriptor;
 
 namespace {
 
-struct Keys {
-    std::shared_ptr<Send> send;
-    std::shared_ptr<Receive> receive;
-    std::shared_ptr<const Keys> previous; // until the client has shown that it has these
-};
-
 std::uint64_t packed(const sockaddr_in& address) {
     return std::uint64_t{address.sin_addr.s_addr} << 16 | address.sin_port;
 }
@@ -41,14 +35,25 @@ std::size_t portOf(platform::ByteView packet, std::size_t count) {
 
 } // namespace
 
-struct VpnTunnel::Session {
-    Session(in_addr internal, std::size_t ports) : internal(internal), clients(ports) {}
+struct VpnTunnel::Keys {
+    std::shared_ptr<Send> send;
+    std::shared_ptr<Receive> receive;
+    std::shared_ptr<const Keys> previous; // until the client has shown that it has these
+};
 
-    const in_addr internal;
-    platform::Published<const Keys> keys;
-    /// Where the client was last heard on each port; 0 for nowhere.
-    std::vector<std::atomic<std::uint64_t>> clients;
+/// Where a client was last heard.
+struct VpnTunnel::Whereabouts {
+    explicit Whereabouts(std::size_t ports) : clients(ports) {}
+
+    std::vector<std::atomic<std::uint64_t>> clients; // on each port; 0 for nowhere
     std::atomic<std::size_t> lastPort = 0;
+};
+
+/// Never changes: another key makes another session. So a packet costs no lock.
+struct VpnTunnel::Session {
+    in_addr internal;
+    std::shared_ptr<const Keys> keys;
+    std::shared_ptr<Whereabouts> whereabouts;
 };
 
 /// Does to datagrams what bad networks do. For one thread.
@@ -122,17 +127,13 @@ void VpnTunnel::open(const std::string& internalAddress, Algorithm algorithm, pl
 
     std::lock_guard guard(changing_);
     Sessions sessions = *sessions_.load();
-    const auto found = std::ranges::find_if(
-        sessions, [&](const auto& session) { return session->internal.s_addr == internal.s_addr; });
+    const auto found = std::ranges::find(sessions, internal.s_addr, [](const Session& s) { return s.internal.s_addr; });
     if (found != sessions.end()) {
-        auto previous = std::make_shared<Keys>(*(*found)->keys.load());
-        previous->previous = nullptr;
-        keys->previous = std::move(previous);
-        (*found)->keys.store(std::move(keys));
-        return;
+        keys->previous = std::make_shared<const Keys>(found->keys->send, found->keys->receive);
+        found->keys = std::move(keys);
+    } else {
+        sessions.push_back({internal, std::move(keys), std::make_shared<Whereabouts>(sockets_.size())});
     }
-    sessions.push_back(std::make_shared<Session>(internal, sockets_.size()));
-    sessions.back()->keys.store(std::move(keys));
     sessions_.store(std::make_shared<const Sessions>(std::move(sessions)));
 }
 
@@ -140,7 +141,7 @@ void VpnTunnel::close(const std::string& internalAddress) {
     const in_addr internal = platform::parseIPv4(internalAddress).value();
     std::lock_guard guard(changing_);
     Sessions sessions = *sessions_.load();
-    std::erase_if(sessions, [&](const auto& session) { return session->internal.s_addr == internal.s_addr; });
+    std::erase_if(sessions, [&](const Session& session) { return session.internal.s_addr == internal.s_addr; });
     sessions_.store(std::make_shared<const Sessions>(std::move(sessions)));
 }
 
@@ -173,32 +174,33 @@ void VpnTunnel::carryIn(const Context& context) {
 std::span<std::uint8_t> VpnTunnel::openFor(const Sessions& sessions, std::size_t port, const sockaddr_in& source,
                                            std::span<std::uint8_t> datagram) {
     const std::uint64_t client = packed(source);
-    auto isKnown = [&](const auto& session) { return session->clients[port].load() == client; };
+    auto isKnown = [&](const Session& session) { return session.whereabouts->clients[port] == client; };
     const auto known = std::ranges::find_if(sessions, isKnown);
-    if (known != sessions.end()) {
-        const auto keys = (*known)->keys.load();
-        if (!keys->previous) return keys->receive->Decrypt(datagram).value_or(std::span<std::uint8_t>());
-    }
+    if (known != sessions.end() && !known->keys->previous)
+        return known->keys->receive->Decrypt(datagram).value_or(std::span<std::uint8_t>());
+
     // Any client may have moved here, or changed its key: opening spoils what doesn't fit, so it gets a copy.
     const platform::Bytes original(datagram.begin(), datagram.end());
-    for (const auto& session : sessions) {
-        auto keys = session->keys.load();
-        for (const Keys* candidate = keys.get(); candidate; candidate = candidate->previous.get()) {
+    for (const Session& session : sessions) {
+        for (const Keys* candidate = session.keys.get(); candidate; candidate = candidate->previous.get()) {
             std::ranges::copy(original, datagram.begin());
             const auto packet = candidate->receive->Decrypt(datagram);
             if (!packet) continue;
-            session->clients[port] = client;
-            session->lastPort = port;
-            if (candidate == keys.get() && keys->previous) {
-                auto confirmed = std::make_shared<Keys>(*keys);
-                confirmed->previous = nullptr;
-                std::lock_guard guard(changing_);
-                if (session->keys.load() == keys) session->keys.store(std::move(confirmed));
-            }
+            session.whereabouts->clients[port] = client;
+            session.whereabouts->lastPort = port;
+            if (candidate == session.keys.get() && candidate->previous) forgetPreviousKey(session.keys);
             return *packet;
         }
     }
     return {};
+}
+
+void VpnTunnel::forgetPreviousKey(const std::shared_ptr<const Keys>& keys) {
+    std::lock_guard guard(changing_);
+    Sessions sessions = *sessions_.load();
+    for (Session& session : sessions)
+        if (session.keys == keys) session.keys = std::make_shared<const Keys>(keys->send, keys->receive);
+    sessions_.store(std::make_shared<const Sessions>(std::move(sessions)));
 }
 
 void VpnTunnel::carryOut(const Context& context) {
@@ -222,19 +224,20 @@ void VpnTunnel::carryOut(const Context& context) {
         }
         const auto sessions = sessions_.load();
         for (auto packet = reader.next(); !packet.empty(); packet = reader.next()) {
-            const auto session = sessionFor(packet, *sessions);
+            const Session* session = sessionFor(packet, *sessions);
             if (!session) continue;
+            const Whereabouts& whereabouts = *session->whereabouts;
             std::size_t wantedPort = portOf(packet, sockets_.size());
-            if (session->clients[wantedPort] == 0) wantedPort = session->lastPort;
-            const std::uint64_t wantedClient = session->clients[wantedPort];
+            if (whereabouts.clients[wantedPort] == 0) wantedPort = whereabouts.lastPort;
+            const std::uint64_t wantedClient = whereabouts.clients[wantedPort];
             if (wantedClient == 0) continue; // never heard
             if (wantedPort != port || wantedClient != client) {
                 send();
                 port = wantedPort;
                 client = wantedClient;
             }
-            const auto keys = session->keys.load();
-            Send& key = keys->previous ? *keys->previous->send : *keys->send;
+            const Keys& keys = *session->keys;
+            Send& key = keys.previous ? *keys.previous->send : *keys.send;
             ++sent;
             auto add = [&](std::size_t size, auto write) {
                 auto room = sender.room(size);
@@ -258,11 +261,11 @@ void VpnTunnel::carryOut(const Context& context) {
     }
 }
 
-std::shared_ptr<VpnTunnel::Session> VpnTunnel::sessionFor(platform::ByteView packet, const Sessions& sessions) const {
+const VpnTunnel::Session* VpnTunnel::sessionFor(platform::ByteView packet, const Sessions& sessions) {
     if (packet.size() >= 20 && packet[0] >> 4 == 4)
-        for (const auto& session : sessions)
-            if (std::memcmp(&packet[16], &session->internal, 4) == 0) return session;
-    return sessions.size() == 1 ? sessions.front() : nullptr; // IPv6, or networks behind the only client
+        for (const Session& session : sessions)
+            if (std::memcmp(&packet[16], &session.internal, 4) == 0) return &session;
+    return sessions.size() == 1 ? &sessions.front() : nullptr; // IPv6, or networks behind the only client
 }
 
 } // namespace peer

@@ -34,15 +34,18 @@ public:
     std::atomic<std::size_t> sent = 0;
 
 private:
+    struct Keys;
+    struct Whereabouts;
     struct Session;
-    using Sessions = std::vector<std::shared_ptr<Session>>;
+    using Sessions = std::vector<Session>;
     class Spoiler;
 
     void carryIn(const platform::Context&);
     void carryOut(const platform::Context&);
-    std::shared_ptr<Session> sessionFor(platform::ByteView packet, const Sessions&) const;
+    static const Session* sessionFor(platform::ByteView packet, const Sessions&);
     std::span<std::uint8_t> openFor(const Sessions&, std::size_t port, const sockaddr_in& source,
                                     std::span<std::uint8_t> datagram);
+    void forgetPreviousKey(const std::shared_ptr<const Keys>&);
 
     platform::Tun tun_;
     std::vector<platform::Descriptor> sockets_;
