@@ -13,9 +13,8 @@ using Way = RoutePlan::Way;
 
 namespace {
 
-// The first line is for the second one: only what is there can be deleted.
-constexpr const char* deleteTable = "add table inet tellun {{ flags owner; }}\n"
-                                    "delete table inet tellun\n";
+// For the next command: only what is there can be deleted or emptied.
+constexpr const char* makeTable = "add table inet tellun { flags owner; }\n";
 
 constexpr const char* table = R"(table inet tellun {{
     flags owner
@@ -75,8 +74,10 @@ Result<> PacketFilter::enforce(const RoutePlan& plan, const std::map<IpPrefix, W
             fmt::format("{} daddr {} {}\n", family(prefix), prefix.text(), way == Way::beside ? "accept" : "drop");
     for (const IpPrefix& address : plan.addresses)
         if (!isLinkLocal(address)) arriving += fmt::format("{} daddr {} drop\n", family(address), address.text());
+    // The chains stay and only their rules change. Of two chains that take each other's place, a packet on its way
+    // through them could find the new one still empty and the old one already so.
     return run(
-        fmt::format(deleteTable) +
+        std::string(makeTable) + "flush table inet tellun\n" +
         fmt::format(
             table, fmt::arg("mark", ownTrafficMark),
                            // Also to servers in reach: whoever runs the network could read them.
@@ -84,6 +85,6 @@ Result<> PacketFilter::enforce(const RoutePlan& plan, const std::map<IpPrefix, W
             fmt::arg("routes", leaving), fmt::arg("addresses", arriving)));
 }
 
-Result<> PacketFilter::clear() { return run(fmt::format(deleteTable)); }
+Result<> PacketFilter::clear() { return run(std::string(makeTable) + "delete table inet tellun\n"); }
 
 } // namespace platform::host
