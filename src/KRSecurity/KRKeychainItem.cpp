@@ -17,11 +17,6 @@ namespace {
 
 std::shared_ptr<Keychain> keychain() { return Keychain::standard(); }
 
-std::unexpected<Error> logged(const Error& error, const CallSite& site) {
-    securityLogger().error(error.text(), {.async = false}, site);
-    return fail(securityError(error));
-}
-
 bool isMissing(const Error& error) { return error.code() == keychainItemNotFound; }
 
 } // namespace
@@ -30,7 +25,7 @@ Result<platform::store::KeychainItem> KRKeychainItem::find(Missing missing, cons
     auto found = keychain()->find(query());
     if (found) return found->front();
     if (isMissing(found.error()) && missing == Missing::isNotLogged) return fail(securityError(found.error()));
-    return logged(found.error(), site);
+    return loggedSecurityError(found.error(), site);
 }
 
 Result<Bytes> KRKeychainItem::persistentReference(CallSite site) const {
@@ -55,7 +50,7 @@ Result<> KRKeychainItem::remove(CallSite site) const {
     auto removed = keychain()->remove(query());
     if (removed) return {};
     if (isMissing(removed.error())) return fail(securityError(removed.error()));
-    return logged(removed.error(), site);
+    return loggedSecurityError(removed.error(), site);
 }
 
 Result<> KRKeychainItem::save(const std::string& account, const Bytes& secret,
@@ -66,7 +61,7 @@ Result<> KRKeychainItem::save(const std::string& account, const Bytes& secret,
         if (item->account == account && item->value == secret) return {};
         auto updated = keychain()->update({.persistentReference = item->persistentReference},
                                           {.value = secret, .account = account, .accessible = accessible});
-        return updated ? updated : logged(updated.error(), site);
+        return updated ? updated : loggedSecurityError(updated.error(), site);
     } else if (!isMissing(item.error())) {
         return fail(item.error());
     }
@@ -86,15 +81,14 @@ Result<> KRKeychainItem::save(const std::string& account, const Bytes& secret,
         if (auto removed = remove(site); !removed) return removed;
         added = keychain()->add(item);
     }
-    if (!added) return logged(added.error(), site);
+    if (!added) return loggedSecurityError(added.error(), site);
     return {};
 }
 
 bool KRKeychainItem::isAccessAllowed(const std::string& forApplicationAtPath) const {
-    auto item = find(Missing::isLogged, std::source_location::current());
-    auto access = item ? KRSecurityAccess::from(*item) : fail(item.error());
-    if (!access || !*access) return false;
-    return std::ranges::any_of((*access)->aclsList, [&](const KRSecurityACL& list) {
+    const auto item = KRSecurityKeychainItem::from(query());
+    if (!item || !item->access) return false;
+    return std::ranges::any_of(item->access->aclsList, [&](const KRSecurityACL& list) {
         return std::ranges::any_of(list.applicationList, [&](const KRSecurityTrustedApplication& program) {
             const std::string path = program.dataString().value_or("");
             return path.starts_with(forApplicationAtPath) || path.contains("Kestovane.app");

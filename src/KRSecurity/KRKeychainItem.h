@@ -13,10 +13,15 @@ CODING_ENUM(KRKeychainItemAccessibility, std::string_view, (always, "Always"),
             (whenUnlockedThisDeviceOnly, "When unlocked (this device only)"),
             (whenPasscodeSetThisDeviceOnly, "When passcode is set (this device only)"))
 
+/// What an item holds. All hold passwords.
+CODING_ENUM_NAMES(KRKeychainItemClass, password)
+
 /// One secret of the application, whatever its account: found by its service and label. Errors carry a
 /// `KRSecurityError` and stand in the log, without the secret. Blocking; safe from any thread.
 class KRKeychainItem {
 public:
+    static constexpr KRKeychainItemClass class_ = KRKeychainItemClass::password;
+
     KRKeychainItem(std::string label, std::string service, KRKeychainItemAccessibility accessibility)
         : label_(std::move(label)), service_(std::move(service)), accessibility_(accessibility) {}
 

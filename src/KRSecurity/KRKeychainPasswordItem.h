@@ -16,6 +16,11 @@ concept KRCredentialsProtocol =
         { credentials.trustedApplicationsPaths() } -> std::same_as<std::vector<std::optional<std::filesystem::path>>>;
     };
 
+template <class C>
+concept KRPasswordItemCredentialsProtocol = KRCredentialsProtocol<C> && requires(const C& credentials) {
+    { credentials.password } -> std::convertible_to<std::string>;
+};
+
 struct KRPasswordItemCredentials {
     /// The detail of `create`'s errors.
     CODING_NESTED_ENUM_NAMES(Error, accountIsEmpty, passswordIsEmpty)
@@ -33,6 +38,7 @@ struct KRPasswordItemCredentials {
     }
     std::vector<std::optional<std::filesystem::path>> trustedApplicationsPaths() const { return {}; }
 };
+static_assert(KRPasswordItemCredentialsProtocol<KRPasswordItemCredentials>);
 
 /// Credentials in the keychain, one account at a time.
 template <KRCredentialsProtocol Credentials>

@@ -1,5 +1,6 @@
 #include "KRSecurity/KRSecurityAccess.h"
 
+#include "KRSecurity/KRSecurityError.h"
 #include "coding/Json.h"
 #include "coding/Text.h"
 
@@ -38,5 +39,13 @@ Result<std::optional<KRSecurityAccess>> KRSecurityAccess::from(const platform::s
 }
 
 Bytes KRSecurityAccess::stored() const { return bytesOf(coding::toJson(*this)); }
+
+Result<KRSecurityKeychainItem> KRSecurityKeychainItem::from(const platform::store::KeychainQuery& baseQuery) {
+    auto found = platform::store::Keychain::standard()->find(baseQuery);
+    if (!found) return loggedSecurityError(found.error());
+    auto access = KRSecurityAccess::from(found->front());
+    if (!access) return fail(access.error());
+    return KRSecurityKeychainItem{std::move(found->front()), std::move(*access)};
+}
 
 } // namespace kestovane

@@ -41,4 +41,13 @@ struct KRSecurityAccess {
     platform::Bytes stored() const;
 };
 
+/// An item of the keychain, and who may use it.
+struct KRSecurityKeychainItem {
+    platform::store::KeychainItem reference;
+    std::optional<KRSecurityAccess> access; // nothing when the item has none
+
+    /// The first that the query finds.
+    static platform::Result<KRSecurityKeychainItem> from(const platform::store::KeychainQuery& baseQuery);
+};
+
 } // namespace kestovane

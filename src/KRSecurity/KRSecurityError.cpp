@@ -17,6 +17,11 @@ platform::Error securityError(KRSecurityError kind, const platform::Error& cause
     return platform::Error::with(kind, cause.text(), {cause});
 }
 
+std::unexpected<platform::Error> loggedSecurityError(const platform::Error& keychainError, const CallSite& site) {
+    securityLogger().error(keychainError.text(), {.async = false}, site);
+    return platform::fail(securityError(keychainError));
+}
+
 const KRLogger& securityLogger() {
     static const auto* logger = new KRLogger(BundleUtils::framework("KRSecurity"));
     return *logger;

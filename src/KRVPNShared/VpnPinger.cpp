@@ -3,6 +3,7 @@
 #include "KRVPNShared/VpnSharedLogger.h"
 #include "platform/Background.h"
 
+#include <fmt/format.h>
 #include <limits>
 
 namespace kestovane {
@@ -143,7 +144,10 @@ void VpnPinger::startEcho(const Pellowen::Destination& destination) {
     pingService_->targetCount = 1;
     pingService_->observer = [weak = weak_from_this(), echo = echo_](const PingResponse& response) {
         auto self = weak.lock();
-        if (self && self->echo_ == echo) self->handleResponse(response.error);
+        if (!self || self->echo_ != echo) return;
+        vpnSharedLogger().debug(fmt::format("PING response: {} after {:.3f} s",
+                                            response.error ? response.error->text() : "answered", response.duration));
+        self->handleResponse(response.error);
     };
     // Without a socket the round stays without an answer, and the next one tries again.
     if (auto started = pingService_->startPinging(); !started)
@@ -154,7 +158,6 @@ void VpnPinger::handleResponse(const std::optional<Error>& error) {
     abandonEcho();
     ++currentPingCount_;
     if (!error) {
-        vpnSharedLogger().debug("PING response");
         if (successHandler) successHandler();
         return;
     }

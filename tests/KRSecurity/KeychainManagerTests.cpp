@@ -1,4 +1,6 @@
-#include "KRSecurity/KeychainManager.h"
+#include "KRSecurity/AppKeychainManager.h"
+#include "KRSecurity/PrivateKeychain.h"
+#include "KRSecurity/SecurityAssembly.h"
 
 #include "BundleUtils/BundleUtils.h"
 
@@ -40,4 +42,19 @@ TEST(KeychainManagerTest, CleaningLeavesBlanks) {
     EXPECT_EQ(handle.text("one"), " ");
     manager.remove(handle);
     EXPECT_EQ(manager.contains(KeychainItem::userCredentials("one")).value(), false);
+}
+
+TEST(SecurityAssemblyTest, ItsServicesShareOneKeychain) {
+    Container container;
+    SecurityAssembly().assemble(container);
+    const auto locations = container.resolve<CustomLocationKeychainManager>();
+    locations->saveCustomLocation("home", "config");
+    EXPECT_EQ(container.resolve<KeychainManager>()->getString(KeychainItem::customLocation("home")), "config");
+    locations->removeCustomLocation("home");
+    EXPECT_EQ(locations->getCustomLocationConfig("home"), std::nullopt);
+
+    ASSERT_TRUE(container.resolve<AppKeychainManager>()->saveTokens({"a", "b"}));
+    EXPECT_EQ(container.resolve<AppKeychainManager>()->getTokens()->token, "a");
+    EXPECT_EQ(container.resolve<MTLSKeychain>(), container.resolve<MTLSKeychain>());
+    EXPECT_FALSE(container.resolve<MTLSKeychain>()->getIdentity(Bytes{1}));
 }

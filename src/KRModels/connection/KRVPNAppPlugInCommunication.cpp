@@ -13,8 +13,11 @@ namespace {
 
 constexpr const char* badMessageData = "badMessageData";
 
+/// The error's path tells which keys were looked for.
 platform::Error noKnownKey(const Path& path, const std::string& type) {
-    return coding::decodingError(coding::DecodingError::Kind::dataCorrupted, path,
+    const Path first{&path, coding::rawValue(MessageToPlugIn::interfaceStatistic)};
+    const Path second{&first, coding::rawValue(MessageToPlugIn::transportStatistic)};
+    return coding::decodingError(coding::DecodingError::Kind::dataCorrupted, Path{&second, badMessageData},
                                  "Data doesn't contain any known keys to decode. " + type);
 }
 
