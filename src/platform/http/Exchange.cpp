@@ -1,6 +1,6 @@
 #include "platform/http/Exchange.h"
 
-#include "platform/SocketAddress.h"
+#include "platform/Dial.h"
 #include "platform/http/Gzip.h"
 
 #include <algorithm>
@@ -36,7 +36,18 @@ CURLcode adjustTls(CURL*, void* context, void* protocols) {
     return CURLE_OK;
 }
 
+constexpr int silence = 1000; // milliseconds until an exchange looks whether its connection still leads anywhere
+
 } // namespace
+
+bool Route::isCurrent() const {
+    if (!server) return true; // a local socket
+    const auto socket = dialUdp(*server, {}); // sends nothing
+    sockaddr_storage own{};
+    socklen_t size = sizeof own;
+    return socket && ::getsockname(socket->get(), reinterpret_cast<sockaddr*>(&own), &size) == 0 &&
+           SocketAddress(reinterpret_cast<const sockaddr*>(&own)).host() == source;
+}
 
 Exchange::Exchange(CURLM* multi, CURL* easy, const TransportOptions& options, const Request& request)
     : multi_(multi), easy_(easy), options_(options), request_(request), gzip_(wantsTransparentGzip(request)) {}
@@ -58,6 +69,15 @@ Result<Response> Exchange::run() {
         response_.headers.remove("Content-Length");
     }
     return std::move(response_);
+}
+
+Route Exchange::route() const {
+    const char *own = nullptr, *server = nullptr;
+    long port = 0;
+    curl_easy_getinfo(easy_, CURLINFO_LOCAL_IP, &own);
+    curl_easy_getinfo(easy_, CURLINFO_PRIMARY_IP, &server);
+    curl_easy_getinfo(easy_, CURLINFO_PRIMARY_PORT, &port);
+    return {own ? own : "", SocketAddress::from(server ? server : "", static_cast<std::uint16_t>(port))};
 }
 
 // MARK: the request
@@ -219,8 +239,10 @@ Result<> Exchange::drive() {
             return fail(failure(message->data.result));
         }
         curl_waitfd cancelled{context.descriptor(), CURL_WAIT_POLLIN, 0};
-        int timeout = context.pollTimeout();
-        curl_multi_poll(multi_, &cancelled, 1, timeout < 0 ? 60'000 : timeout, nullptr);
+        const int timeout = context.pollTimeout();
+        int events = 0;
+        curl_multi_poll(multi_, &cancelled, 1, timeout < 0 ? silence : std::min(timeout, silence), &events);
+        if (events == 0 && !options_.control && !route().isCurrent()) return fail(posixError(ENETRESET));
     }
 }
 

@@ -1,11 +1,22 @@
 #pragma once
 // One request on a libcurl handle: sets the handle up, drives it, gathers the response. Only Transport uses it.
 
+#include "platform/SocketAddress.h"
 #include "platform/http/Transport.h"
 
 #include <curl/curl.h>
 
 namespace platform::http {
+
+/// The way that a connection takes: from an address of this machine to one of the server's.
+struct Route {
+    std::string source;
+    std::optional<SocketAddress> server;
+
+    /// Whether a new connection would take it, too. After a change of network, such as the start of a VPN, an old one
+    /// leads nowhere, and nobody says so.
+    bool isCurrent() const;
+};
 
 class Exchange {
 public:
@@ -15,6 +26,8 @@ public:
     Exchange(const Exchange&) = delete;
 
     Result<Response> run();
+    /// Of the connection that it has used.
+    Route route() const;
 
 private:
     Result<> prepare();

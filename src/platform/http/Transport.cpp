@@ -29,6 +29,7 @@ struct Lane {
     std::unique_ptr<CURLM, CURLMcode (*)(CURLM*)> multi{curl_multi_init(), curl_multi_cleanup};
     std::unique_ptr<CURL, void (*)(CURL*)> easy{curl_easy_init(), curl_easy_cleanup};
     Instant idleSince;
+    Route route; // of the last request
 };
 
 constexpr Duration idleLimit = 90s;
@@ -90,9 +91,14 @@ Transport::~Transport() = default;
 Result<Response> Transport::roundTrip(const Request& request) {
     auto lane = state_->acquire(request.context);
     if (!lane) return fail(lane.error());
+    // A socket that the caller has bound keeps to its way.
+    if (!state_->options.control && !(*lane)->route.isCurrent()) *lane = std::make_unique<Lane>();
     Result<Response> response = fail("out of memory");
-    if ((*lane)->multi && (*lane)->easy)
-        response = Exchange((*lane)->multi.get(), (*lane)->easy.get(), state_->options, request).run();
+    if ((*lane)->multi && (*lane)->easy) {
+        Exchange exchange((*lane)->multi.get(), (*lane)->easy.get(), state_->options, request);
+        response = exchange.run();
+        (*lane)->route = exchange.route();
+    }
     if (!response) lane->reset(); // and whatever state its connection is in
     state_->release(std::move(*lane), request.context);
     return response;

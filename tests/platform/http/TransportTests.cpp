@@ -3,6 +3,7 @@
 #include "peer/BuildAuthority.h"
 #include "peer/HttpServer.h"
 #include "platform/http/Gzip.h"
+#include "rig/Network.h"
 
 #include <gmock/gmock.h>
 #include <netdb.h>
@@ -208,6 +209,37 @@ TEST_F(TransportTest, CancellingEndsARequestAtOnceWhateverItWaitsFor) {
     byName.url.host = "slow.example:1";
     EXPECT_TRUE(cancelsAtOnce(byName));
     lookupsHang = false;
+}
+
+TEST_F(TransportTest, NothingWaitsForAConnectionOfAnotherNetwork) {
+    RIG_OR_SKIP();
+    const rig::Host client, host;
+    rig::connect(client, "eth0", "10.1.0.2/24", host, "eth0", "10.1.0.1/24");
+    server = host.run([&] {
+        return std::move(*peer::HttpServer::start(
+            {"test", "10.1.0.1", 0, identities, faults, log, [this](const Request& r) { return service(r); }}));
+    });
+    const auto moveTo = [&](const std::string& address) {
+        client.ip("addr flush dev eth0");
+        client.ip("addr add " + address + " dev eth0");
+    };
+    options.control = nullptr;
+    Transport transport(options);
+    const auto send = [&] {
+        Request sent = request();
+        sent.url.host = "10.1.0.1:" + std::to_string(server->port());
+        return client.run([&]() -> Result<Response> { return transport.roundTrip(sent); });
+    };
+    ASSERT_TRUE(send());
+    moveTo("10.1.0.3/24");
+    EXPECT_TRUE(send());
+
+    faults.set({.silent = true});
+    log.clear();
+    Task<Response> underWay("request", [&](const Context&) { return send(); });
+    ASSERT_TRUE(log.waitFor("/", Context().withTimeout(10s)));
+    moveTo("10.1.0.4/24");
+    EXPECT_TRUE(underWay.wait().error().is(posixError(ENETRESET)));
 }
 
 TEST_F(TransportTest, LimitsItsConnections) {

@@ -83,9 +83,10 @@ void World::startNames(const rig::Host& host, const std::string& address) {
     auto answer = [this](const peer::Resolver::Query& query, const platform::Context&) {
         const bool isLost = losesNames && ++askedNames_ % 10 == 0;
         if (isLost) return std::vector<engine::dns::Message>();
-        const bool isServer =
-            !query.message.Question.empty() && query.message.Question.front().Name.starts_with("vpn.tellun.example");
-        return std::vector{peer::addressFor(query.message, isServer ? serverAddress : "192.0.2.1")};
+        const std::string name = query.message.Question.empty() ? "" : query.message.Question.front().Name;
+        const bool isApi = isApiServed_ && (name.starts_with("api.tellun.") || name.starts_with("stats.tellun."));
+        const char* address = name.starts_with("vpn.tellun.example") ? serverAddress : isApi ? apiAddress : "192.0.2.1";
+        return std::vector{peer::addressFor(query.message, address)};
     };
     names_.push_back(host.run([&] { return std::move(*peer::Resolver::start(answer, address, 53)); }));
 }
@@ -95,6 +96,16 @@ void World::startFilter(const rig::Host& host) {
         return std::move(*peer::HttpServer::start(
             {"filter", filterAddress, 443, filterIdentities_, filterFaults, filterRequests_, filter.service()}));
     }));
+}
+
+void World::serveApi(const ApiService& service) {
+    for (const rig::Host* exit : {&gateway, &serverHost, &reserveHost})
+        apis_.push_back(exit->run([&] {
+            return std::move(*peer::HttpServer::start(
+                {"API", apiAddress, 443, apiIdentities_, apiFaults_, apiRequests_,
+                 [service, exit](const peer::http::Request& request) { return service(request, *exit); }}));
+        }));
+    isApiServed_ = true;
 }
 
 std::string World::lookUp(const std::string& name) const { return client.shell("dig +short +tries=2 +time=2 " + name); }
@@ -211,7 +222,7 @@ std::string World::networkState() const {
 }
 
 std::string World::story() const {
-    return tunnel->output() +
+    return (tunnel ? tunnel->output() : "") +
            client.shell("find " + root_->path().string() + " -name '*.log' -size +0 | xargs -r tail -n 60") +
            networkState();
 }

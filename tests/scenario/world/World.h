@@ -39,6 +39,11 @@ public:
     /// What a program of the user's gets for a name: its addresses, one a line.
     std::string lookUp(const std::string& name) const;
 
+    /// The product's REST API, at `apiAddress` wherever traffic comes out: the service hears where that is.
+    static constexpr const char* apiAddress = "192.0.2.8";
+    using ApiService = std::function<peer::http::Response(const peer::http::Request&, const rig::Host& exit)>;
+    void serveApi(const ApiService&);
+
     /// Runs "connect" and waits until it is connected, or paused as before, or has ended.
     bool connect();
     std::optional<rig::Process> tunnel;
@@ -90,6 +95,11 @@ private:
     std::atomic<int> askedNames_ = 0;
     peer::RequestLog filterRequests_;
     std::vector<std::unique_ptr<peer::HttpServer>> filters_;
+    peer::ServerIdentities apiIdentities_{peer::buildAuthority(), "*.tellun.example"};
+    peer::Adjustable<peer::Faults> apiFaults_;
+    peer::RequestLog apiRequests_;
+    std::atomic<bool> isApiServed_ = false;
+    std::vector<std::unique_ptr<peer::HttpServer>> apis_;
     std::vector<std::unique_ptr<rig::Capture>> links_;
     platform::Task<> talker_;
 };
