@@ -145,9 +145,9 @@ TEST_F(HTTPClientTest, WorksTheSameOverHTTP3) {
     EXPECT_TRUE(send(50ms).error().is(platform::ErrDeadlineExceeded));
     EXPECT_EQ(sockets, 1);
 
-    log.clear();
     faults.set({.certificates = CertificateFault::foreignRoot});
-    start();
+    start(); // ends the old server, which may only now note the last request
+    log.clear();
     EXPECT_EQ(send().error().text(), "pqs verify: chain verification failed: mldsa signature not valid");
     EXPECT_TRUE(log.all().empty());
 }
