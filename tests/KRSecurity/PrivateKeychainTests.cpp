@@ -79,11 +79,11 @@ protected:
     /// Writes NAME.p12 with the encryption of today, or with that of files from before 2020; returns the certificate.
     Bytes exportIdentity(const std::string& name, bool isOld) const {
         auto identity = *peer::issue({.commonName = name}, &peer::buildAuthority().tlsRoot);
-        std::unique_ptr<OSSL_LIB_CTX, decltype(&OSSL_LIB_CTX_free)> context(OSSL_LIB_CTX_new(), OSSL_LIB_CTX_free);
-        for (const char* provider : {"default", "legacy"}) OSSL_PROVIDER_load(context.get(), provider);
+        static OSSL_LIB_CTX* const context = OSSL_LIB_CTX_new(); // the old ciphers are for this file alone
+        for (const char* provider : {"default", "legacy"}) OSSL_PROVIDER_load(context, provider);
         PKCS12* file = PKCS12_create_ex("pw", nullptr, identity.key.get(), identity.certificate.get(), nullptr,
                                         isOld ? NID_pbe_WithSHA1And3_Key_TripleDES_CBC : 0,
-                                        isOld ? NID_pbe_WithSHA1And40BitRC2_CBC : 0, 0, 0, 0, context.get(), nullptr);
+                                        isOld ? NID_pbe_WithSHA1And40BitRC2_CBC : 0, 0, 0, 0, context, nullptr);
         std::uint8_t *data = nullptr, *certificate = nullptr;
         const int size = i2d_PKCS12(file, &data), certificateSize = i2d_X509(identity.certificate.get(), &certificate);
         std::ofstream(bundle.resources / (name + ".p12")).write(reinterpret_cast<char*>(data), size);
