@@ -46,10 +46,6 @@ std::optional<IpPacket> IpPacket::parse(ByteView packet) {
 #if defined(__x86_64__) && !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__)
 [[gnu::target_clones("avx2", "default")]]
 #endif
-// Twice as fast where the processor has wider registers than every one of its kind.
-#ifdef __x86_64__
-[[gnu::target_clones("avx2", "default")]]
-#endif
 std::uint64_t addToSum(std::uint64_t sum, ByteView bytes) {
     typedef std::uint64_t Words [[gnu::vector_size(32)]];
     Words low{}, high{};
