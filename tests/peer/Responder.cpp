@@ -21,8 +21,7 @@ platform::Result<http::Response> Responder::answer(const ReceivedRequest& receiv
         return platform::fail("silent");
     }
     if (now.delayMilliseconds) (void)context.sleep(std::chrono::milliseconds(*now.delayMilliseconds));
-    http::Response response = service(received.request);
-    if (now.status) response.status = *now.status;
+    http::Response response = now.status ? respond(*now.status) : service(received.request);
     if (now.location) response.headers.set("Location", *now.location);
     if (now.body) response.body.assign(now.body->begin(), now.body->end());
     if (now.length) response.body.resize(static_cast<std::size_t>(*now.length), ' ');

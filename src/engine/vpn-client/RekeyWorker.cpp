@@ -13,12 +13,18 @@ using platform::fail;
 namespace {
 
 constexpr std::chrono::seconds period(60);
-constexpr std::chrono::seconds lateness(5); // of a look, at the most
+constexpr std::chrono::seconds retryDelay(15); // after a failure
+constexpr std::chrono::seconds reserve(30);    // of the session's time, for a second attempt
 
 void rekeyWorker(const Context& context, const RekeyTarget& target) {
     Notify(Code::rekeyProcessStarted);
+    const auto isSettled = [&] {
+        auto done = rekeySession(context, target);
+        if (!done) log::Warn("rekey session: {}", done.error().text());
+        return done.has_value();
+    };
     platform::onEveryTick(context, period, [&] {
-        if (auto done = rekeySession(context, target); !done) log::Warn("rekey session: {}", done.error().text());
+        while (!isSettled() && context.sleep(retryDelay)) continue;
     });
     Notify(Code::rekeyProcessFinished);
     log::Info("Rekey worker has been stopped");
@@ -43,7 +49,7 @@ Result<> rekeySession(const Context& context, const RekeyTarget& target) {
     const platform::Date now = context.clock().date();
     const std::int64_t next = target.session.NextRekeyTime();
     if (next == 0) return {};
-    const bool nextLookIsTooLate = target.session.Expired(now + (period + lateness).count());
+    const bool nextLookIsTooLate = target.session.Expired(now + (period + reserve).count());
     if (static_cast<std::int64_t>(now.secondsSince1970) < next && !nextLookIsTooLate) return {};
     if (target.session.Expired(now)) {
         Notify(Code::sessionExpiredNeedReconnect);

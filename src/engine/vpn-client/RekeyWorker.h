@@ -19,7 +19,7 @@ struct RekeyTarget {
     std::function<Result<>(const SecretBytes& key)> updateEncryption;
 };
 
-/// Looks once a minute whether a new key is due.
+/// Looks once a minute whether a new key is due, and sooner again after a failure.
 class RekeyWorker {
 public:
     /// Runs until it is released or `context` ends. Releasing it cancels a request under way and waits for the end.

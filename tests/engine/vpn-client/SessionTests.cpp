@@ -334,14 +334,16 @@ TEST_F(RekeyTest, MissedWindowAsksForANewSession) {
     EXPECT_THAT(events.next(2), ElementsAre(Code::sessionExpiredNeedReconnect, Code::sessionExpiredNeedReconnect));
 }
 
-TEST_F(RekeyTest, RefusedRequestIsTriedAgain) {
-    begin(R"({"rekeyIntervalSeconds":0,"rekeyGracePeriod":300})");
+TEST_F(RekeyTest, RefusedRequestIsTriedAgainBeforeTheSessionExpires) {
+    begin(R"({"rekeyIntervalSeconds":0,"rekeyGracePeriod":120})");
     spoil([](peer::Faults& f) { f.status = 500; });
     clock.advance(60s);
     EXPECT_THAT(events.next(2), ElementsAre(Code::rekeyInitiated, Code::rekeyFailure));
     EXPECT_EQ(events.lastText, "rekey: unexpected status code 500");
     EXPECT_EQ(state, State::connected);
     server->faults.set({});
+    clock.advance(15s);
+    EXPECT_THAT(events.next(2), ElementsAre(Code::rekeyInitiated, Code::rekeySuccess));
 }
 
 // The server has gone over to the new key by then.
@@ -351,14 +353,14 @@ TEST_F(RekeyTest, FailureAfterTheServersAnswerAsksForANewSession) {
     clock.advance(60s);
     EXPECT_THAT(events.next(2), ElementsAre(Code::rekeyInitiated, Code::rekeyFailure));
     EXPECT_EQ(events.lastText, "no device");
-    clock.advance(60s);
+    clock.advance(15s);
     EXPECT_THAT(events.next(1), ElementsAre(Code::sessionExpiredNeedReconnect));
 
     open();
     spoil([](peer::Faults& f) { f.shortCipherText = true; });
-    clock.advance(60s);
+    clock.advance(45s);
     EXPECT_THAT(events.next(2), ElementsAre(Code::rekeyInitiated, Code::rekeyFailure));
     EXPECT_THAT(events.lastText, StartsWith("finish exchange: get kem: "));
-    clock.advance(60s);
+    clock.advance(15s);
     EXPECT_THAT(events.next(1), ElementsAre(Code::sessionExpiredNeedReconnect));
 }
