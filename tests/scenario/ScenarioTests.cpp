@@ -158,7 +158,10 @@ TEST_F(Scenario, ComesBackOnDemandWhenItsServerTakesItAgain) {
     world.server->faults.set({});
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
-    EXPECT_EQ(world.stop(), 0) << world.story();
+    // While the next process starts, nobody hears the user.
+    world.client.shell("kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")");
+    EXPECT_EQ(world.run("stop"), "");
+    EXPECT_EQ(world.tunnel->wait(), 0) << world.story();
 }
 
 TEST_F(Scenario, BlocksWebContentInTheVpnAndInItsPause) {

@@ -107,11 +107,16 @@ int ask(ControlRequest::Kind kind, std::string_view text) {
 }
 
 int stop() {
-    auto reply = platform::host::ask(Places::ofTheSystem().controlSocket(), {.body = {'s', 't', 'o', 'p'}});
-    if (reply || reply.error().is(platform::host::ErrTunnelEnded)) return 0;
-    if (!reply.error().is(platform::host::ErrNoTunnel)) return complain(reply.error());
-    auto tidied = platform::host::Supervisor::tidyUp(Places::ofTheSystem());
-    return tidied ? 0 : complain(tidied.error());
+    for (bool isAgain = false;; isAgain = true) {
+        auto reply = platform::host::ask(Places::ofTheSystem().controlSocket(), {.body = {'s', 't', 'o', 'p'}});
+        if (reply || reply.error().is(platform::host::ErrTunnelEnded)) return 0;
+        if (!reply.error().is(platform::host::ErrNoTunnel)) return complain(reply.error());
+        auto tidied = platform::host::Supervisor::tidyUp(Places::ofTheSystem());
+        if (tidied) return 0;
+        // A tunnel whose process is only just starting, perhaps after the last one was lost, didn't hear the first
+        // time.
+        if (isAgain) return complain(tidied.error());
+    }
 }
 
 int send(const Words& words) {
