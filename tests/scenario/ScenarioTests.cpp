@@ -69,12 +69,20 @@ TEST_F(Scenario, SurvivesTheLossOfItsNetworkAndTheChangeToAnotherOne) {
 
 TEST_F(Scenario, MovesToAnotherServerWhenItsOwnDies) {
     World world;
+    world.profile["providerConfiguration"]["vanto_options"] = "1,0";
     world.reserve->selfHealingSettings.set({{{world.server->hostname(), {World::reserveAddress}}}});
     ASSERT_TRUE(world.connect()) << world.story();
     ASSERT_EQ(world.traffic(world.serverHost), "") << world.story();
     world.serverHost.ip("link set eth0 down");
     EXPECT_TRUE(rig::eventually([&] { return world.pings(); }, 100s)) << world.story();
     EXPECT_EQ(world.traffic(world.reserveHost), "") << world.story();
+
+    // The first one is back when the other one is gone.
+    world.regainServer();
+    world.reserve->faults.set({.status = 503});
+    world.run("send reconnect");
+    EXPECT_TRUE(world.tunnel->prints("the VPN is lost", 60s)) << world.story();
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
 }
 
@@ -162,6 +170,22 @@ TEST_F(Scenario, ComesBackOnDemandWhenItsServerTakesItAgain) {
     world.client.shell("kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")");
     EXPECT_EQ(world.run("stop"), "");
     EXPECT_EQ(world.tunnel->wait(), 0) << world.story();
+}
+
+TEST_F(Scenario, APauseHasItsEndAlsoWhenItsProcessCrashesAndTheServerIsSilent) {
+    World world;
+    world.profile["providerConfiguration"]["vanto_options"] = "1,0";
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.serverHost.ip("link set eth0 down");
+    world.run("send pause 5");
+    world.client.shell("kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")");
+    EXPECT_TRUE(world.tunnel->prints("No traffic leaves until it is back", 20s)) << world.story();
+    world.inTheClear(); // from here on
+    EXPECT_FALSE(world.pings());
+    world.regainServer();
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+    EXPECT_THAT(world.run("status"), HasSubstr("connected to"));
 }
 
 TEST_F(Scenario, BlocksWebContentInTheVpnAndInItsPause) {

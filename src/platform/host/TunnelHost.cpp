@@ -33,7 +33,8 @@ TunnelHost::TunnelHost(const Places& places, int device, PacketFilter& filter, T
 TunnelHost::~TunnelHost() = default;
 
 Result<> TunnelHost::open(const TunnelExtension& extension) {
-    in_addr server{record_.server};
+    const bool isFirsts = std::exchange(record_.isFirstServersTurn, !record_.isFirstServersTurn);
+    const in_addr server{isFirsts ? record_.firstServer : record_.lastServer};
     auto profile = extension.profile(server.s_addr ? std::optional(textOf(server)) : std::nullopt);
     if (!profile) return fail(profile.error());
     profile_ = std::move(*profile);
@@ -53,7 +54,7 @@ void TunnelHost::run(const TunnelExtension& extension, std::optional<Duration> d
     if (auto opened = open(extension); !opened) endProcess(opened);
     if (delay) {
         profile_.startOptions.reset(); // they belonged to the user's own start
-        startAfter(*delay);
+        calls_.async([this, delay] { startAfter(*delay); });
     } else {
         calls_.async([this] { start(); });
     }
@@ -68,9 +69,16 @@ void TunnelHost::run(const TunnelExtension& extension, std::optional<Duration> d
 }
 
 void TunnelHost::startAfter(Duration delay) {
-    const double pauseLeft = record_.pauseLeft();
-    if (pauseLeft == 0) settings_->set(tunnel::NetworkSettings::nothingLeaves(), [](const Result<>&) {});
-    calls_.after(pauseLeft > 0 ? std::min(delay, fromSeconds(pauseLeft)) : delay, [this] { start(); });
+    calls_.after(fromSeconds(record_.pauseLeft()), [this, until = record_.pausedUntil.load()]() mutable {
+        if (!record_.pausedUntil.compare_exchange_strong(until, 0)) return; // there is another pause now
+        const Phase phase = phase_;
+        if (phase != Phase::waiting && phase != Phase::connecting) return;
+        // An attempt that began in the pause has settings of its own to come: the next process begins with these.
+        settings_->set(tunnel::NetworkSettings::nothingLeaves(), [this, phase](const Result<>&) {
+            if (phase == Phase::connecting) endProcess(fail("its pause is over"));
+        });
+    });
+    calls_.after(delay, [this] { start(); });
     // One that came during the last start counts, too.
     auto handler = [this, isNew = record_.beganOffline.load()](const NetworkPath& path) mutable {
         if (std::exchange(isNew, true) && path.status == NetworkPath::Status::satisfied) start();
@@ -114,8 +122,11 @@ void TunnelHost::sleep(Closure done) {
 void TunnelHost::setTunnelNetworkSettings(std::optional<tunnel::NetworkSettings> settings,
                                           tunnel::Completion completion) {
     if (const auto server = settings ? SocketAddress::from(settings->remoteAddress, 0) : std::nullopt;
-        server && server->family() == AF_INET && !server->isLoopback())
-        record_.server = reinterpret_cast<const sockaddr_in*>(server->data())->sin_addr.s_addr;
+        server && server->family() == AF_INET && !server->isLoopback()) {
+        record_.lastServer = reinterpret_cast<const sockaddr_in*>(server->data())->sin_addr.s_addr;
+        if (record_.firstServer == 0) record_.firstServer = record_.lastServer.load();
+        record_.isFirstServersTurn = false;
+    }
     settings_->set(std::move(settings), std::move(completion));
 }
 

@@ -30,8 +30,8 @@ struct TunnelProfile {
 struct TunnelExtension {
     /// Whether another process goes on when the VPN is lost.
     bool isOnDemand = false;
-    /// `server` is the address of the last connection's, if there was one: behind the routes of a lost VPN no name can
-    /// be looked up.
+    /// `server` is the address of an earlier connection's, if there was one: behind the routes of a lost VPN no name
+    /// can be looked up.
     std::function<Result<TunnelProfile>(const std::optional<std::string>& server)> profile;
     std::function<std::shared_ptr<tunnel::PacketTunnelProvider>(tunnel::ProviderHost&)> makeProvider;
     /// Runs last, to save what is still in memory.

@@ -17,7 +17,9 @@ struct TunnelRecord {
     std::atomic<bool> isConnected = false;   // this process
     std::atomic<bool> beganOffline = false;  // this process's start
     std::atomic<double> pausedUntil = 0;     // seconds since 1970; a pause may last a little longer. 0: no pause
-    std::atomic<in_addr_t> server = 0;       // the last one's address
+    std::atomic<in_addr_t> firstServer = 0;  // its address
+    std::atomic<in_addr_t> lastServer = 0;   // which may have taken the first one's place
+    bool isFirstServersTurn = false;         // at the next start
     char loss[256] = "";                     // why the tunnel is lost
 
     void setLoss(const std::string& why) { std::strncpy(loss, why.c_str(), sizeof loss - 1); }
