@@ -133,8 +133,7 @@ TEST(NetworkMonitor, FollowsRealLinks) {
     EXPECT_FALSE(machine.host.run(NetworkUtilities::getDefaultGateway)) << "the route is still there, but dead";
     EXPECT_EQ(after(machine.home, "ip link set eth0 up", 2), "update restored ") << "plugged in again";
     EXPECT_EQ(after(machine.host, "ip addr add 10.1.0.3/24 dev eth0", 1), "update ") << "a new address";
-    EXPECT_EQ(after(machine.host, "ip route del default && ip route add default via 10.1.0.9 metric 100", 1),
-              "update ");
+    EXPECT_EQ(after(machine.host, "ip route replace default via 10.1.0.9 metric 100", 1), "update ");
     machine.host.ip("link add other0 type veth peer name other1");
     machine.host.ip("addr add 10.3.0.1/24 dev other0");
     machine.host.ip("link set other0 up");

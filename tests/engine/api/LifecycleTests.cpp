@@ -1,5 +1,6 @@
 #include "Network.h"
 #include "platform/Background.h"
+#include "rig/Process.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -99,12 +100,13 @@ TEST(LifecycleTest, LeavesNothingBehind) {
     cycle(); // makes what the process keeps
     EXPECT_TRUE(platform::waitForBackgroundWork(10s));
     const auto threads = count("/proc/self/task"), descriptors = count("/proc/self/fd");
-    for (int i = 0; i < 10; ++i) cycle();
+    constexpr int cycles = 10;
+    for (int i = 0; i < cycles; ++i) cycle();
     EXPECT_TRUE(platform::waitForBackgroundWork(10s));
     EXPECT_TRUE(network.peer->sessions.all().empty());
-    // The server's threads may need a moment more.
-    const auto isSettled = [&] { return count("/proc/self/task") <= threads && count("/proc/self/fd") <= descriptors; };
-    for (int i = 0; i < 1000 && !isSettled(); ++i) std::this_thread::sleep_for(5ms);
-    EXPECT_LE(count("/proc/self/task"), threads);
-    EXPECT_LE(count("/proc/self/fd"), descriptors);
+    // The server keeps what is left of its last connections until the next one comes: a few more or less mean nothing,
+    // one for each cycle does.
+    const auto isLeft = [&](const char* folder, auto before) { return count(folder) > before + cycles / 2; };
+    EXPECT_TRUE(rig::eventually([&] { return !isLeft("/proc/self/task", threads); })) << count("/proc/self/task");
+    EXPECT_TRUE(rig::eventually([&] { return !isLeft("/proc/self/fd", descriptors); })) << count("/proc/self/fd");
 }

@@ -19,6 +19,7 @@
 class World {
 public:
     World();
+    ~World() { tunnel.reset(); } // while it runs, it would make its folder again
 
     static constexpr const char* web = "198.51.100.7";
     static constexpr const char* serverAddress = "203.0.113.1";

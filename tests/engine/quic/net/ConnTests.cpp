@@ -149,16 +149,18 @@ TEST(ConnTest, AWriteThatRunsOutOfTimeTellsWhatArrives) {
     const auto service = std::make_shared<Stalling>();
     const OpenStream open(service);
     const auto& [context, server, conn, stream] = open;
-    std::string expected;
-    std::size_t written = 0;
-    for (char letter = 'a'; letter < 'e'; ++letter) {
-        const std::string text(letter == 'a' ? 1000 : 300'000, letter);
+    std::string expected(1000, 'a');
+    EXPECT_EQ(stream->Write(platform::bytesOf(expected)).count, expected.size());
+    ASSERT_TRUE(service->stalled.wait(context));
+    // The network takes in less each time; how much in all depends on the machine.
+    std::size_t written = 1;
+    for (char letter = 'b'; written > 0 && letter <= 'z'; ++letter) {
+        const std::string text(300'000, letter);
         stream->SetWriteDeadline(context.clock().after(30ms));
         const auto progress = stream->Write(platform::bytesOf(text));
-        EXPECT_EQ(progress.error.has_value(), letter != 'a');
-        expected += text.substr(0, progress.count);
+        ASSERT_TRUE(progress.error && progress.error->is(ErrStreamDeadline));
         written = progress.count;
-        ASSERT_TRUE(service->stalled.wait(context));
+        expected += text.substr(0, written);
     }
     EXPECT_EQ(written, 0u) << "nothing more fits into the network";
     service->proceed.resolve();
