@@ -88,6 +88,7 @@ int Supervisor::run(const TunnelExtension& extension) {
 
 int Supervisor::runProcess(const TunnelExtension& extension, std::optional<Duration> delay) {
     record_->isConnected = false;
+    record_->status = TunnelRecord::running;
     record_->setLoss("");
     const pid_t self = ::getpid(), process = ::fork();
     if (process < 0) {
@@ -112,7 +113,10 @@ int Supervisor::waitFor(pid_t process) {
     for (bool isAsked = false;;) {
         int status = 0;
         if (::waitpid(process, &status, WNOHANG) == process) return status;
-        const int signal = ::sigwaitinfo(&signals, nullptr);
+        const bool isRunning = record_->status == TunnelRecord::running;
+        const timespec longestExit{1, 0};
+        const int signal = ::sigtimedwait(&signals, nullptr, isRunning ? nullptr : &longestExit);
+        if (signal < 0 && errno == EAGAIN) return W_EXITCODE(record_->status, 0);
         if (signal < 0 || signal == SIGCHLD) continue;
         if (std::exchange(isAsked, true)) {
             say("ended at once");
@@ -135,7 +139,8 @@ int Supervisor::end(int status) {
     device_.reset();
     if (auto undone = MachineSettings::undo(places_); !undone) // the guard tries again
         say("could not take all network settings back: " + undone.error().text());
-    filter_.reset();
+    // The rules would go by themselves with the last process that has them; but a hung disk may keep one.
+    if (auto open = filter_->clear(); !open) say(open.error().text());
     if (record_->isStopping) return status;
     if (record_->hasConnected)
         say(fmt::format("the VPN is lost: {}. Traffic now leaves outside it", record_->loss));

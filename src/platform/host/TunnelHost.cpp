@@ -157,10 +157,13 @@ void TunnelHost::endProcess(const Result<>& end) {
             status = 1; // others try again
         }
     waitForBackgroundWork(2s);
-    if (control_) ::unlink(places_.controlSocket().c_str());
     beforeEnd_();
-    // The other threads are at work: nothing may be destroyed under them.
+    control_.reset();
     std::fflush(nullptr);
+    // A thread that writes to a hung disk can't be ended. While there is one, the system reports no end.
+    record_.status = status;
+    ::kill(::getppid(), SIGCHLD);
+    // The other threads are at work: nothing may be destroyed under them.
     ::_exit(status);
 }
 

@@ -21,6 +21,8 @@ struct TunnelRecord {
     std::atomic<in_addr_t> lastServer = 0;   // which may have taken the first one's place
     bool isFirstServersTurn = false;         // at the next start
     char loss[256] = "";                     // why the tunnel is lost
+    std::atomic<int> status = running;       // this process's exit status, once nothing is left but to exit
+    static constexpr int running = -1;
 
     void setLoss(const std::string& why) { std::strncpy(loss, why.c_str(), sizeof loss - 1); }
     /// 0 when it is not paused.
