@@ -2,10 +2,13 @@
 #include "scenario/world/World.h"
 
 #include "KRModels/connection/VpnSessionInfo.h"
+#include "engine/dns/Message.h"
+#include "platform/SocketAddress.h"
 
 #include <csignal>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <poll.h>
 
 using namespace std::chrono_literals;
 using testing::HasSubstr;
@@ -16,6 +19,41 @@ class Scenario : public testing::Test {
 protected:
     void SetUp() override { RIG_OR_SKIP(); }
 };
+
+/// Asks the machine's DNS server for forty names at once, each a single time. Returns those without an answer.
+std::string unanswered(const World& world, const std::string& place) {
+    const std::string server =
+        world.client.shell("grep -m1 ^nameserver /etc/resolv.conf | cut -d' ' -f2 | tr -d '\\n'");
+    return world.client.run([&] {
+        std::vector<platform::Descriptor> sockets;
+        std::vector<std::string> names;
+        const auto to = platform::SocketAddress::from(server, 53).value();
+        for (int i = 0; i < 40; ++i) {
+            names.push_back(place + std::to_string(i) + ".example");
+            engine::dns::Message query;
+            query.RecursionDesired = true;
+            query.Question = {{names.back()}};
+            platform::Bytes buffer(512);
+            const auto packet = query.Pack(buffer).value();
+            sockets.emplace_back(::socket(to.family(), SOCK_DGRAM | SOCK_CLOEXEC, 0));
+            ::sendto(sockets.back().get(), packet.data(), packet.size(), 0, to.data(), to.size());
+        }
+        std::string missing;
+        const auto end = std::chrono::steady_clock::now() + 4s;
+        for (std::size_t i = 0; i < sockets.size(); ++i) {
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+            pollfd answer{sockets[i].get(), POLLIN, 0};
+            platform::Bytes buffer(512);
+            engine::dns::Message message;
+            ::poll(&answer, 1, std::max(0, static_cast<int>(left.count())));
+            const ssize_t size = ::recv(answer.fd, buffer.data(), buffer.size(), MSG_DONTWAIT);
+            if (size < 0 || !message.Unpack(platform::ByteView(buffer).first(static_cast<std::size_t>(size))) ||
+                message.Answer.size() != 1)
+                missing += names[i] + " ";
+        }
+        return missing;
+    });
+}
 
 TEST_F(Scenario, ConnectsCarriesAllTrafficAndLeavesTheMachineAsItWas) {
     World world;
@@ -233,19 +271,14 @@ TEST_F(Scenario, ResolvesNamesWhateverTheFilterServiceDoes) {
     world.run("send enable-blocker 4 " + std::string(World::filterAddress));
     EXPECT_EQ(world.lookUp("known.example"), "192.0.2.1\n") << world.story();
     world.filterFaults.set({.silent = true});
-    // Forty programs ask at once, and none asks twice.
-    const auto failed = [&](const std::string& place) {
-        return world.client.shell("for i in $(seq 40); do (dig +short +tries=1 +time=4 " + place +
-                                  "$i.example | grep -qx 192.0.2.1 || echo $i failed) & done; wait");
-    };
-    EXPECT_EQ(failed("vpn"), "") << world.story();
+    EXPECT_EQ(unanswered(world, "vpn"), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
 
     world.run("send pause 300");
     EXPECT_TRUE(rig::eventually([&] { return world.lookUp("known.example") == "192.0.2.1\n"; }, 20s)) << world.story();
-    EXPECT_EQ(failed("pause"), "") << world.story();
+    EXPECT_EQ(unanswered(world, "pause"), "") << world.story();
     world.losesNames = true;
-    EXPECT_EQ(failed("lossy"), "") << world.story();
+    EXPECT_EQ(unanswered(world, "lossy"), "") << world.story();
 }
 
 TEST_F(Scenario, SleepsAndWakes) {
