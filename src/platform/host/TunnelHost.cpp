@@ -20,6 +20,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int providerFailed = 2; // the system's number for the reason of a stop
+constexpr auto longestStop = 5s;
 
 ControlReply replyWith(ControlReply::Kind kind, std::string_view text) {
     const ByteView bytes = bytesOf(text);
@@ -103,6 +104,8 @@ void TunnelHost::stop(int reason) {
     if (phase_.exchange(Phase::stopping) == Phase::stopping) return;
     record_.isStopping = reason != providerFailed;
     calls_.async([this, reason] { provider_->stopTunnel(reason, [] {}); }); // it ends the process itself
+    // Unless it waits for a silent server or a hung disk.
+    calls_.after(longestStop, [this] { endProcess({}); });
 }
 
 void TunnelHost::pauseDidChange(std::optional<Date> until) {

@@ -193,6 +193,12 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
              m.tunnel->kill(SIGINT);
          },
          1},
+        {"a stop that hangs",
+         [](Machine& m) {
+             m.tell("hang");
+             m.tunnel->kill(SIGTERM);
+         },
+         0},
         {"lost", [](Machine& m) { m.tell("lose", ControlRequest::Kind::silentAppMessage); }, 1},
         {"crash", [](Machine& m) { m.tell("crash", ControlRequest::Kind::silentAppMessage); }, 1},
         {"kill -9", [](Machine& m) { m.tunnel->kill(SIGKILL); }, 128 + SIGKILL},
