@@ -3,6 +3,7 @@
 #include "peer/HttpConnection.h"
 
 #include <arpa/inet.h>
+#include <csignal>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -14,6 +15,7 @@ using platform::fail;
 using platform::Result;
 
 Result<std::unique_ptr<HttpServer>> HttpServer::start(Settings settings) {
+    std::signal(SIGPIPE, SIG_IGN); // clients hang up when they like
     std::unique_ptr<HttpServer> server(new HttpServer(std::move(settings)));
     const Settings& s = server->settings_;
     server->listener_ = Descriptor(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));

@@ -17,7 +17,6 @@ int main(int count, char** arguments) {
     sigaddset(&termination, SIGTERM);
     sigaddset(&termination, SIGINT);
     pthread_sigmask(SIG_BLOCK, &termination, nullptr); // for every thread: the loop below takes them
-    std::signal(SIGPIPE, SIG_IGN);                     // clients hang up when they like
 
     peer::PeerOptions options;
     options.address = "127.0.0.1";
