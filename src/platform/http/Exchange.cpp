@@ -40,13 +40,13 @@ constexpr int silence = 1000; // milliseconds until an exchange looks whether it
 
 } // namespace
 
-bool Route::isCurrent() const {
-    if (!server) return true; // a local socket
+std::string Route::sourceNow() const {
+    if (!server) return source;
     const auto socket = dialUdp(*server, {}); // sends nothing
     sockaddr_storage own{};
     socklen_t size = sizeof own;
-    return socket && ::getsockname(socket->get(), reinterpret_cast<sockaddr*>(&own), &size) == 0 &&
-           SocketAddress(reinterpret_cast<const sockaddr*>(&own)).host() == source;
+    if (!socket || ::getsockname(socket->get(), reinterpret_cast<sockaddr*>(&own), &size) != 0) return "";
+    return SocketAddress(reinterpret_cast<const sockaddr*>(&own)).host();
 }
 
 Exchange::Exchange(CURLM* multi, CURL* easy, const TransportOptions& options, const Request& request)
@@ -77,7 +77,8 @@ Route Exchange::route() const {
     curl_easy_getinfo(easy_, CURLINFO_LOCAL_IP, &own);
     curl_easy_getinfo(easy_, CURLINFO_PRIMARY_IP, &server);
     curl_easy_getinfo(easy_, CURLINFO_PRIMARY_PORT, &port);
-    return {own ? own : "", SocketAddress::from(server ? server : "", static_cast<std::uint16_t>(port))};
+    const auto address = SocketAddress::from(server ? server : "", static_cast<std::uint16_t>(port));
+    return address ? Route{own ? own : "", address} : dialled_;
 }
 
 // MARK: the request
@@ -199,6 +200,10 @@ curl_socket_t Exchange::openSocket(void* self, curlsocktype, curl_sockaddr* addr
         exchange.ownError_ = lastPosixError("socket");
         return CURL_SOCKET_BAD;
     }
+    if (address->family != AF_UNIX) {
+        exchange.dialled_.server = SocketAddress(&address->addr);
+        exchange.dialled_.source = exchange.dialled_.sourceNow();
+    }
     if (exchange.options_.control && address->family != AF_UNIX) {
         auto allowed = exchange.options_.control(address->family == AF_INET6 ? "tcp6" : "tcp4",
                                                  SocketAddress(&address->addr).text(), descriptor);
@@ -242,7 +247,10 @@ Result<> Exchange::drive() {
         const int timeout = context.pollTimeout();
         int events = 0;
         curl_multi_poll(multi_, &cancelled, 1, timeout < 0 ? silence : std::min(timeout, silence), &events);
-        if (events == 0 && !options_.control && !route().isCurrent()) return fail(posixError(ENETRESET));
+        if (events > 0 || options_.control) continue;
+        const Route way = route();
+        const std::string now = way.sourceNow();
+        if (!now.empty() && now != way.source) return fail(posixError(ENETRESET));
     }
 }
 

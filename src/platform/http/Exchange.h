@@ -8,14 +8,14 @@
 
 namespace platform::http {
 
-/// The way that a connection takes: from an address of this machine to one of the server's.
+/// The way that a connection takes. After a change of network, such as the start of a VPN, an old one leads nowhere,
+/// and nobody says so.
 struct Route {
-    std::string source;
-    std::optional<SocketAddress> server;
+    std::string source; // this machine's address
+    std::optional<SocketAddress> server; // nothing for a local socket
 
-    /// Whether a new connection would take it, too. After a change of network, such as the start of a VPN, an old one
-    /// leads nowhere, and nobody says so.
-    bool isCurrent() const;
+    /// The address that a new connection would come from; empty without a network.
+    std::string sourceNow() const;
 };
 
 class Exchange {
@@ -26,7 +26,7 @@ public:
     Exchange(const Exchange&) = delete;
 
     Result<Response> run();
-    /// Of the connection that it has used.
+    /// Of the connection that it uses, or tries to make.
     Route route() const;
 
 private:
@@ -54,6 +54,7 @@ private:
     curl_slist* headers_ = nullptr;
     curl_slist* connectTo_ = nullptr;
     char libraryText_[CURL_ERROR_SIZE] = "";
+    Route dialled_;
     std::optional<Error> ownError_; // what ended the exchange from inside a callback
 
     Response response_;

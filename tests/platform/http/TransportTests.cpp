@@ -240,6 +240,14 @@ TEST_F(TransportTest, NothingWaitsForAConnectionOfAnotherNetwork) {
     ASSERT_TRUE(log.waitFor("/", Context().withTimeout(10s)));
     moveTo("10.1.0.4/24");
     EXPECT_TRUE(underWay.wait().error().is(posixError(ENETRESET)));
+
+    client.shell("nft add table ip t; nft 'add chain ip t out { type filter hook output priority 0; }'; "
+                 "nft add rule ip t out tcp flags syn drop");
+    transport.closeIdleConnections();
+    Task<Response> connecting("request", [&](const Context&) { return send(); });
+    std::this_thread::sleep_for(100ms);
+    moveTo("10.1.0.5/24");
+    EXPECT_TRUE(connecting.wait().error().is(posixError(ENETRESET)));
 }
 
 TEST_F(TransportTest, LimitsItsConnections) {
