@@ -161,14 +161,16 @@ TEST(TaskTest, GivesItsResultAndStopsWhenReleased) {
 }
 
 TEST(TaskTest, ReleasingOneWaitsForNoOther) {
-    const Promise<> isReleased, mayEnd;
+    const Promise<> isLast, isReleased, mayEnd;
     auto queue = std::make_shared<Queue>("stranger");
-    queue->async([isReleased, mayEnd, queue]() mutable {
-        queue.reset(); // the last one: whoever comes next joins this thread, once it has ended
+    queue->async([isLast, isReleased, mayEnd, queue]() mutable {
+        isLast.wait();
+        queue.reset(); // whoever comes next joins this thread, once it has ended
         isReleased.resolve();
         mayEnd.wait();
     });
     queue.reset();
+    isLast.resolve();
     isReleased.wait();
     Task<>("other", [](const Context&) {}).wait(); // and released
     mayEnd.resolve();
