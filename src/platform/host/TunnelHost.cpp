@@ -70,21 +70,28 @@ void TunnelHost::run(const TunnelExtension& extension, std::optional<Duration> d
 }
 
 void TunnelHost::startAfter(Duration delay) {
-    calls_.after(fromSeconds(record_.pauseLeft()), [this, until = record_.pausedUntil.load()]() mutable {
-        if (!record_.pausedUntil.compare_exchange_strong(until, 0)) return; // there is another pause now
-        const Phase phase = phase_;
-        if (phase != Phase::waiting && phase != Phase::connecting) return;
-        // An attempt that began in the pause has settings of its own to come: the next process begins with these.
-        settings_->set(tunnel::NetworkSettings::nothingLeaves(), [this, phase](const Result<>&) {
-            if (phase == Phase::connecting) endProcess(fail("its pause is over"));
+    if (const double pauseLeft = record_.pauseLeft(); pauseLeft == 0)
+        keepTrafficIn();
+    else
+        calls_.after(fromSeconds(pauseLeft), [this, until = record_.pausedUntil.load()] {
+            if (record_.pausedUntil == until) keepTrafficIn(); // otherwise there is another pause now
         });
-    });
     calls_.after(delay, [this] { start(); });
     // One that came during the last start counts, too.
     auto handler = [this, isNew = record_.beganOffline.load()](const NetworkPath& path) mutable {
         if (std::exchange(isNew, true) && path.status == NetworkPath::Status::satisfied) start();
     };
     if (auto paths = PathMonitor::start(calls_, handler)) paths_ = std::move(*paths);
+}
+
+void TunnelHost::keepTrafficIn() {
+    record_.pausedUntil = 0;
+    const Phase phase = phase_;
+    if (phase != Phase::waiting && phase != Phase::connecting) return;
+    // An attempt that began in a pause has settings of its own to come: the next process begins with these.
+    settings_->set(tunnel::NetworkSettings::nothingLeaves(), [this, phase](const Result<>&) {
+        if (phase == Phase::connecting) endProcess(fail("its pause is over"));
+    });
 }
 
 void TunnelHost::start() {
@@ -204,17 +211,19 @@ void TunnelHost::answer(const ControlRequest& request, std::function<void(Contro
 }
 
 std::string TunnelHost::status() {
-    const Phase phase = phase_;
+    Phase phase = phase_;
     if (phase == Phase::connected && record_.pausedUntil > 0) return state() + "\n";
+    const auto settings = settings_->current();
+    const bool isLost = settings == tunnel::NetworkSettings::nothingLeaves();
+    if (phase == Phase::connected && isLost) phase = Phase::connecting; // again
     std::string text = fmt::format("{} {} through {}\n",
                                    phase == Phase::waiting      ? "waiting to connect again to"
                                    : phase == Phase::connecting ? "connecting to"
                                    : phase == Phase::connected  ? "connected to"
                                                                 : "disconnecting from",
                                    profile_.name, deviceName_);
-    const auto settings = settings_->current();
     if (!settings) return text + "no traffic goes through the tunnel\n";
-    if (settings == tunnel::NetworkSettings::nothingLeaves()) return text + "no traffic leaves until it is back\n";
+    if (isLost) return text + "no traffic leaves until it is back\n";
     if (settings->ipv4 && !settings->ipv4->addresses.empty())
         text += "address: " + settings->ipv4->addresses.front() + "\n";
     if (settings->dns) text += fmt::format("DNS servers: {}\n", fmt::join(settings->dns->servers, ", "));

@@ -68,6 +68,8 @@ private:
 
     Result<> open(const TunnelExtension& extension);
     void startAfter(Duration delay);
+    /// From the end of a pause until it has connected.
+    void keepTrafficIn();
     void start();
     void stop(int reason);
     void answer(const ControlRequest& request, std::function<void(ControlReply)> answer);

@@ -254,6 +254,14 @@ TEST_F(TunnelHost, ComesBackOnDemandAndLetsNothingOutMeanwhile) {
     }
     EXPECT_THAT(destinations(link), testing::IsEmpty());
 
+    // An attempt that began without a network says little: after the next loss it needn't wait 16 seconds.
+    machine.host.shell("ip route del default; ip -6 route del default");
+    machine.tell("crash", ControlRequest::Kind::silentAppMessage);
+    EXPECT_TRUE(rig::eventually([&] { return outputs(": connected") == losses + 2; }, 20s)) << machine.tunnel->output();
+    machine.host.shell("ip route add default via 192.168.7.1; ip -6 route add default via fd07::1");
+    machine.tell("crash", ControlRequest::Kind::silentAppMessage);
+    EXPECT_TRUE(rig::eventually([&] { return outputs(": connected") == losses + 3; })) << machine.tunnel->output();
+
     // The user's wish counts at any time.
     machine.tell("crash", ControlRequest::Kind::silentAppMessage);
     EXPECT_TRUE(rig::eventually([&] {
