@@ -316,6 +316,7 @@ TEST_F(Scenario, TidiesUpAfterAllItsProcessesWereKilled) {
     const std::string before = world.networkState();
     ASSERT_TRUE(world.connect()) << world.story();
     const std::string supervisor = std::to_string(world.tunnel->id());
+    world.tunnel->kill(SIGSTOP); // or it would tidy up after the others
     world.client.shell("kill -9 $(pgrep -P " + supervisor + ") " + supervisor);
     world.tunnel->wait();
     EXPECT_NE(world.networkState(), before);

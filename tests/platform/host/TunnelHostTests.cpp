@@ -216,7 +216,8 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
     // Without its guard, after a power failure say, the next tunnel tidies up first; this one does not even get to its
     // start.
     machine.startTunnel();
-    machine.host.shell("kill -9 $(pgrep -P $(cat " + machine.root.path().string() + "/run/tellun/tunnel.lock))");
+    machine.tunnel->kill(SIGSTOP); // or it would tidy up after the others
+    machine.host.shell("kill -9 $(pgrep -P " + std::to_string(machine.tunnel->id()) + ")");
     machine.tunnel->kill(SIGKILL);
     machine.waitForEnd();
     EXPECT_NE(machine.networkState(), before);
