@@ -129,7 +129,7 @@ Measurement play(const Scene& scene, const Candidate& candidate, std::chrono::du
     const auto processes = candidate.start(hosts); // the server's end first
     std::vector<pid_t> ids;
     for (const auto& process : processes) ids.push_back(process->id());
-    if (scene.name == "paced" && !ids.empty()) ids = {ids.back()};
+    if (scene.name == "paced" && ids.size() > 1) ids.erase(ids.begin(), ids.end() - 1); // the client's end
     const rig::Host &from = scene.isUp ? hosts.client : hosts.server, &to = scene.isUp ? hosts.server : hosts.client;
     const std::string address = candidate.network + (scene.isUp ? "1" : "2");
     if (scene.isSmallPackets) return {smallPacketsPerSecond(from, to, address, duration) * 64 * 8 / 1e9};
