@@ -16,6 +16,20 @@ constexpr const char* email = "ann@home.example";
 constexpr const char* password = "ann's own password";
 constexpr const char* vpnPassword = "a password for VPN servers";
 
+coding::Json location(int number, const char* countryCode, const char* country, const char* city, const char* host,
+                      int load) {
+    return {{"id", "0F3C5A6E-0000-4000-8000-00000000000" + std::to_string(number)},
+            {"type", "generic"},
+            {"regionCode", "EU"},
+            {"region", "Europe"},
+            {"countryCode", countryCode},
+            {"country", country},
+            {"location", city},
+            {"connectionName", host},
+            {"load", load},
+            {"tags", coding::Json::array()}};
+}
+
 /// What the service answers to each operation of the story.
 const std::map<std::string, std::string> answers = {
     {"POST /v1/auth/login",
@@ -28,12 +42,9 @@ const std::map<std::string, std::string> answers = {
      R"([{"id":"1","status":"active","newLeaksCount":0,"totalLeaks":0,"createdAt":"2026-01-01T00:00:00Z",)"
      R"("updatedAt":"2026-01-01T00:00:00Z","email":"ann@home.example"}])"},
     {"GET /v4/server/clusters/all",
-     R"([{"id":"0F3C5A6E-0000-4000-8000-000000000001","type":"generic","regionCode":"EU","region":"Europe","countryCode":"DE","country":"Allemagne",)"
-     R"("location":"Frankfurt","connectionName":"de-fra.example","load":80,"tags":[]},)"
-     R"({"id":"0F3C5A6E-0000-4000-8000-000000000002","type":"generic","regionCode":"EU","region":"Europe","countryCode":"FR","country":"France",)"
-     R"("location":"Paris","connectionName":"fr-par.example","load":5,"tags":[]},)"
-     R"({"id":"0F3C5A6E-0000-4000-8000-000000000003","type":"generic","regionCode":"EU","region":"Europe","countryCode":"DE","country":"Allemagne",)"
-     R"("location":"Berlin","connectionName":"vpn.tellun.example","load":20,"tags":[]}])"},
+     coding::textOf(coding::Json::array({location(1, "DE", "Allemagne", "Frankfurt", "de-fra.example", 80),
+                                         location(2, "FR", "France", "Paris", "fr-par.example", 5),
+                                         location(3, "DE", "Allemagne", "Berlin", "vpn.tellun.example", 20)}))},
     {"POST /v1/proposal/connection", ""},
     {"POST /vpnstats", ""},
 };

@@ -72,6 +72,7 @@ Result<Response> Exchange::run() {
 }
 
 Route Exchange::route() const {
+    if (options_.control) return {}; // a socket that the caller has bound keeps to its way
     const char *own = nullptr, *server = nullptr;
     long port = 0;
     curl_easy_getinfo(easy_, CURLINFO_LOCAL_IP, &own);
@@ -200,11 +201,11 @@ curl_socket_t Exchange::openSocket(void* self, curlsocktype, curl_sockaddr* addr
         exchange.ownError_ = lastPosixError("socket");
         return CURL_SOCKET_BAD;
     }
-    if (address->family != AF_UNIX) {
+    if (address->family == AF_UNIX) return descriptor;
+    if (!exchange.options_.control) {
         exchange.dialled_.server = SocketAddress(&address->addr);
         exchange.dialled_.source = exchange.dialled_.sourceNow();
-    }
-    if (exchange.options_.control && address->family != AF_UNIX) {
+    } else {
         auto allowed = exchange.options_.control(address->family == AF_INET6 ? "tcp6" : "tcp4",
                                                  SocketAddress(&address->addr).text(), descriptor);
         if (!allowed) {
@@ -247,7 +248,7 @@ Result<> Exchange::drive() {
         const int timeout = context.pollTimeout();
         int events = 0;
         curl_multi_poll(multi_, &cancelled, 1, timeout < 0 ? silence : std::min(timeout, silence), &events);
-        if (events > 0 || options_.control) continue;
+        if (events > 0) continue;
         const Route way = route();
         const std::string now = way.sourceNow();
         if (!now.empty() && now != way.source) return fail(posixError(ENETRESET));

@@ -12,7 +12,7 @@ namespace platform::http {
 /// and nobody says so.
 struct Route {
     std::string source; // this machine's address
-    std::optional<SocketAddress> server; // nothing for a local socket
+    std::optional<SocketAddress> server; // nothing where the way never changes
 
     /// The address that a new connection would come from; empty without a network.
     std::string sourceNow() const;

@@ -91,9 +91,7 @@ Transport::~Transport() = default;
 Result<Response> Transport::roundTrip(const Request& request) {
     auto lane = state_->acquire(request.context);
     if (!lane) return fail(lane.error());
-    // A socket that the caller has bound keeps to its way.
-    if (const Route& route = (*lane)->route; !state_->options.control && route.sourceNow() != route.source)
-        *lane = std::make_unique<Lane>();
+    if (const Route& route = (*lane)->route; route.sourceNow() != route.source) *lane = std::make_unique<Lane>();
     Result<Response> response = fail("out of memory");
     if ((*lane)->multi && (*lane)->easy) {
         Exchange exchange((*lane)->multi.get(), (*lane)->easy.get(), state_->options, request);
