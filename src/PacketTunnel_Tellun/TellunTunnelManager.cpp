@@ -7,7 +7,7 @@
 #include "KRModels/connection/VpnSettingsKey.h"
 #include "KRVPNShared/DarwinNotifications.h"
 #include "PacketTunnel_Tellun/TunnelManagerLog.h"
-#include "PacketTunnel_Tellun/TunnelNetworkSettings.h"
+#include "PacketTunnel_Tellun/TunnelSDNManager.h"
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 
 namespace kestovane {
@@ -27,15 +27,17 @@ const platform::Error managerGone = providerError(1, "Manager deallocated");
 } // namespace
 
 TellunTunnelManager::TellunTunnelManager(Services services, TunnelSurroundings surroundings)
-    : s_(std::move(services)), surroundings_(std::move(surroundings)), storedDNSServers_(Constants::VPN::dnsServers()),
-      connectionQueue_("com.kestovane.tellun.tunnel-manager.connection", surroundings_.clock),
-      serialQueue_("com.kestovane.tellun.tunnel-manager.serial", surroundings_.clock) {}
+    : s_(std::move(services)), surroundings_(std::move(surroundings)),
+      serialQueue_(
+          std::make_shared<platform::Queue>("com.kestovane.tellun.tunnel-manager.serial", surroundings_.clock)),
+      session_(std::make_shared<TunnelSession>(s_.vpnClient, s_.packetTunnelInterface, s_.vpnSessionInfoManager,
+                                               serialQueue_)) {}
 
 TellunTunnelManager::~TellunTunnelManager() = default;
 
 void TellunTunnelManager::onSerialQueue(std::function<void()> body, std::function<void()> whenGone) {
-    if (serialQueue_.isCurrent()) return body();
-    serialQueue_.async([weak = weak_from_this(), body = std::move(body), whenGone = std::move(whenGone)] {
+    if (serialQueue_->isCurrent()) return body();
+    serialQueue_->async([weak = weak_from_this(), body = std::move(body), whenGone = std::move(whenGone)] {
         if (auto self = weak.lock())
             body();
         else if (whenGone)
@@ -43,25 +45,12 @@ void TellunTunnelManager::onSerialQueue(std::function<void()> body, std::functio
     });
 }
 
-void TellunTunnelManager::onConnectionQueue(std::function<void()> body) {
-    connectionQueue_.async([weak = weak_from_this(), body = std::move(body)] {
-        if (auto self = weak.lock()) body();
-    });
-}
-
 void TellunTunnelManager::after(platform::Duration delay, void (TellunTunnelManager::*what)()) {
-    nextStep_.cancel();
-    nextStep_ = serialQueue_.after(delay, [weak = weak_from_this(), what, begun = epoch()] {
-        auto self = weak.lock();
-        if (!self || self->epoch() != begun) return;
-        self->nextStep_ = {};
-        (self.get()->*what)();
-    });
-}
-
-unsigned TellunTunnelManager::epoch() const {
-    std::lock_guard guard(stateLock_);
-    return epoch_;
+    cancel(nextStep_);
+    nextStep_ = serialQueue_->after(delay, whileAlive([this, what] {
+                                        nextStep_ = {};
+                                        (this->*what)();
+                                    }));
 }
 
 bool TellunTunnelManager::isPaused() const {
@@ -70,9 +59,13 @@ bool TellunTunnelManager::isPaused() const {
 }
 
 void TellunTunnelManager::setPaused(bool paused) {
-    std::lock_guard guard(stateLock_);
-    isPaused_ = paused;
-    ++epoch_;
+    {
+        std::lock_guard guard(stateLock_);
+        isPaused_ = paused;
+    }
+    session_->abandon();
+    cancel(nextStep_);
+    cancel(wakeReconnectFallback_);
 }
 
 std::optional<std::string> TellunTunnelManager::tunnelInterfaceName() const {
@@ -110,9 +103,9 @@ void TellunTunnelManager::start(const std::optional<StartOptions>& options, Comp
     if (!tunnel) return completionHandler(fail(providerError(2, "Could not locate tunnel file descriptor")));
     setTunnelInterfaceName(tunnel->interfaceName);
 
-    TellunConnectionContext context = prepareTunnelConnection(*configuration, *tunnel);
+    session_->prepare(prepareTunnelConnection(*configuration));
     if (isPaused()) return completionHandler({}); // before it was started: the resume connects
-    connectAndApplyRouting(*tunnel, std::move(context), makeMinimumDurationHandler(std::move(completionHandler)));
+    connectAndApplyRouting(*tunnel, makeMinimumDurationHandler(std::move(completionHandler)));
 }
 
 void TellunTunnelManager::applyWebContentBlockerPreferencesIfPresent(const std::optional<StartOptions>& in) {
@@ -146,9 +139,7 @@ std::optional<TellunTunnelConfiguration> TellunTunnelManager::makeTunnelConfigur
     return std::move(*configuration);
 }
 
-TellunConnectionContext TellunTunnelManager::prepareTunnelConnection(const TellunTunnelConfiguration& config,
-                                                                     const TunnelFileDescriptorInfo& tunnel) {
-    storedDNSServers_ = config.dnsServers;
+TellunConnectionContext TellunTunnelManager::prepareTunnelConnection(const TellunTunnelConfiguration& config) {
     const bool isGiven = config.serverIP && isIPAddressLiteral(*config.serverIP);
     const auto serverIP = isGiven ? config.serverIP : surroundings_.resolveHostname(config.serverHostname);
     using Source = TellunTunnelConfiguration::IPSource;
@@ -168,16 +159,10 @@ TellunConnectionContext TellunTunnelManager::prepareTunnelConnection(const Tellu
                            .serverTimeout = config.serverTimeout,
                            .linkMTU = config.linkMTU.value_or(largestLinkMTU),
                            .preferredControlTransport = config.preferredControlTransport},
-        .tunName = tunnel.interfaceName,
         .workerCount = config.workerCount};
     applyTransportFallback(options);
 
-    storedServerIP_ = serverIP;
-    storedPhysicalGateway_ = surroundings_.defaultGateway();
-    refreshNetworkFingerprint();
-    storedDynamicOptions_ = options.dynamicOptions;
-    storedLinkMTU_ = config.linkMTU;
-    storedWorkerCount_ = config.workerCount;
+    network_.beginSession(currentNetwork());
     if (serverIP) {
         s_.vpnSessionInfoManager->newEndpointsResolved({*serverIP});
         s_.vpnSessionInfoManager->setAvailableServerIps({*serverIP});
@@ -186,7 +171,7 @@ TellunConnectionContext TellunTunnelManager::prepareTunnelConnection(const Tellu
     } else {
         s_.vpnSessionInfoManager->dnsResolutionFailed(config.serverHostname, "Failed to resolve server hostname");
     }
-    return {serverIP, storedPhysicalGateway_, config.dnsServers, config.linkMTU, std::move(options)};
+    return {serverIP, surroundings_.defaultGateway(), config.dnsServers, config.linkMTU, std::move(options)};
 }
 
 void TellunTunnelManager::applyTransportFallback(TellunVPNClient::Options& to) {
@@ -205,116 +190,45 @@ Completion TellunTunnelManager::makeMinimumDurationHandler(Completion handler) {
         if (result || remaining <= 0s) return handler(result);
         logTunnel("Connection failed fast, delaying error report by {:.1f}s",
                   std::chrono::duration<double>(remaining).count());
-        serialQueue_.after(remaining, [handler, result] { handler(result); });
+        serialQueue_->after(remaining, [handler, result] { handler(result); });
     };
 }
 
-void TellunTunnelManager::connectAndApplyRouting(const TunnelFileDescriptorInfo& tunnel,
-                                                 TellunConnectionContext context, Completion completionHandler) {
-    onConnectionQueue([this, begun = epoch(), fd = tunnel.fd, context, completionHandler]() mutable {
-        const ResolvedLinkMTU linkMTU = resolveLinkMTU(context.cachedLinkMTU, context.serverIP);
-        context.vpnOptions.dynamicOptions.linkMTU = linkMTU.value;
-        onSerialQueue([this, linkMTU] {
-            storedLinkMTU_ = linkMTU.value;
-            if (storedDynamicOptions_) storedDynamicOptions_->linkMTU = linkMTU.value;
-            if (!linkMTU.isFallback) s_.vpnSessionInfoManager->setDiscoveredLinkMTU(linkMTU.value);
-            s_.reconnectionHandler->resetLinkMTUCandidate("new connect");
+void TellunTunnelManager::connectAndApplyRouting(const TunnelFileDescriptorInfo& tunnel, Completion completionHandler) {
+    s_.reconnectionHandler->resetLinkMTUCandidate("new connect");
+    const auto finish = [this, completionHandler](const Result<>& started) {
+        if (TunnelSession::isPast(started)) { // paused or stopped meanwhile: nobody waits for this connection
+            logTunnel("Paused or stopped while connecting");
+            return completionHandler({});
+        }
+        if (started) {
+            logTunnel("Tunnel started successfully");
+            finalizeTunnelStart();
+            return completionHandler({});
+        }
+        logTunnelWarning("Disconnecting VPN client because of failure");
+        session_->close([started, completionHandler](const Result<>& closed) {
+            logTunnelWarning("Disconnect on failure result: Optional({})", closed.has_value());
+            completionHandler(started);
         });
-
-        const auto connected = connectTunnel(fd, context.vpnOptions);
-        onSerialQueue([=, this] {
-            // Asked for on the queue that pauses run on: a pause can't come between the question and the request.
-            if (epoch() != begun) {
-                logTunnel("Paused or stopped while connecting");
-                return completionHandler({});
-            }
-            if (!connected) return completionHandler(fail(providerError(3, "Failed to connect")));
-            s_.vpnSessionInfoManager->setUsedTellunControlTransport(connected->usedTransport);
-            const Settings settings =
-                makeNetworkSettings(connected->routingData, context.serverIP, context.dnsServers, linkMTU.value);
-            s_.packetTunnelInterface->setTunnelNetworkSettings(settings, [this, weak = weak_from_this(), begun,
-                                                                          settings,
-                                                                          completionHandler](const Result<>& applied) {
-                if (auto self = weak.lock())
-                    onConnectionQueue([=, this] { checkStartedTunnel(begun, settings, applied, completionHandler); });
-            });
-        });
-    });
+    };
+    session_->open(tunnel, whileAlive([this, finish](const Result<>& opened) {
+                       if (!opened) return finish(opened);
+                       session_->check(whileAlive(finish));
+                   }));
 }
 
-void TellunTunnelManager::checkStartedTunnel(unsigned begun, const Settings& settings, const Result<>& applied,
-                                             const Completion& completionHandler) {
-    if (!applied) logTunnelError("Failed to update network settings: {}", applied.error().text());
-    // A pause that began meanwhile has the tunnel taken down: there is nothing to ask.
-    const Result<> outcome = applied && epoch() == begun ? checkNetwork() : applied;
-    if (!outcome && epoch() == begun) {
-        disconnectVPNClientOnFailure();
-        return completionHandler(outcome);
+void TellunTunnelManager::finalizeTunnelStart() {
+    s_.vpnSessionInfoManager->vpnConnected(activationAttemptId_);
+    if (const auto remaining = s_.tunnelPauseVpnManager->remainingPauseSeconds(); remaining.value_or(0) > 0) {
+        logTunnel("Resuming paused state with {}s remaining", *remaining);
+        return pauseVPN(*remaining);
     }
-    logTunnel("Tunnel started successfully");
-    onSerialQueue([this, begun, settings, completionHandler] {
-        if (epoch() == begun) finalizeTunnelStart(settings);
-        completionHandler({});
-    });
-}
-
-Result<> TellunTunnelManager::checkNetwork() const {
-    using enum TellunVPNClient::NetworkAvailability;
-    switch (s_.vpnClient->isNetworkAvailable()) {
-    case available: break;
-    case unavailable:
-        logTunnelWarning("Network is unavailable");
-        return fail(providerError(4, "Network is unavailable"));
-    case failed:
-        logTunnelWarning("Network availability undetermined");
-        return fail(providerError(5, "Network availability undetermined"));
-    case indeterminate: logTunnelWarning("Network availability indeterminate — proceeding"); break;
-    }
-    return {};
-}
-
-TellunTunnelManager::ResolvedLinkMTU TellunTunnelManager::resolveLinkMTU(std::optional<std::int32_t> cached,
-                                                                         const std::optional<std::string>& serverIP) {
-    if (cached && *cached >= smallestLinkMTU) {
-        const std::int32_t value = std::min(*cached, largestLinkMTU);
-        logTunnel("Cached link MTU {}, using {}", *cached, value);
-        return {value, false};
-    }
-    if (cached)
-        logTunnelWarning("Ignoring cached link MTU {} below minimum {}, probing again", *cached, smallestLinkMTU);
-    if (!serverIP) {
-        logTunnelWarning("No server IP to probe, using default link MTU {}", largestLinkMTU);
-        return {largestLinkMTU, true};
-    }
-    const auto measured = s_.vpnClient->discoverLinkMTU(*serverIP);
-    return {measured.value_or(smallestLinkMTU), !measured};
-}
-
-std::optional<TellunTunnelManager::ConnectResult>
-TellunTunnelManager::connectTunnel(std::int32_t fd, const TellunVPNClient::Options& options) {
-    // A resume can overtake the disconnect of the pause before it.
-    if (std::exchange(isEngineConnected_, false)) s_.vpnClient->disconnect();
-    logTunnel("Connecting to VPN server");
-    auto connected = s_.vpnClient->connect(fd, options);
-    if (connected)
-        logTunnel("Connected successfully with IP: {}/{}", connected->routingData.internalAddress,
-                  connected->routingData.internalAddressMask);
-    else
-        logTunnelError("VPN client connection failed");
-    isEngineConnected_ = connected.has_value();
-    return connected;
-}
-
-void TellunTunnelManager::disconnectVPNClientOnFailure() {
-    logTunnelWarning("Disconnecting VPN client because of failure");
-    isEngineConnected_ = false;
-    logTunnelWarning("Disconnect on failure result: Optional({})", s_.vpnClient->disconnect());
-}
-
-void TellunTunnelManager::disconnectVPNClientAsync() {
-    onConnectionQueue([this] {
-        if (std::exchange(isEngineConnected_, false)) s_.vpnClient->disconnect();
-    });
+    configureWebContentBlockerOnTunnelStart();
+    restartNetworkMonitoring();
+    s_.sdnManager->start(tunnelInterfaceName());
+    surroundings_.startIpRotationListener();
+    startNoNetPinger();
 }
 
 } // namespace kestovane

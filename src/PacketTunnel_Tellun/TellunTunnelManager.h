@@ -2,18 +2,19 @@
 // The tunnel's life: starts, stops, reconnects, heals, pauses and resumes the VPN. One instance for the process, driven
 // by the provider's callbacks, the engine's events, the network monitor, the pinger and the application's commands.
 //
-// All state changes on `serialQueue`, which every entry moves to. What waits for the engine runs on `connectionQueue`,
-// in order. An answer that comes back after a pause, a resume or a stop has begun finds that out from `epoch_` and is
-// dropped: whatever has begun disconnects the engine first.
+// All state changes on the serial queue, which every entry moves to. How traffic gets into the tunnel and out of it is
+// the session's business (TunnelSession.h); this class decides when. A pause, a resume and a stop abandon whatever is
+// under way.
 
 #include "AsyncVanto/TaskBag.h"
 #include "PacketTunnel_Tellun/PacketTunnelInterfacing.h"
 #include "PacketTunnel_Tellun/TellunReconnectionHandler.h"
-#include "PacketTunnel_Tellun/TellunTunnelConfiguration.h"
 #include "PacketTunnel_Tellun/TellunVPNEventHandler.h"
 #include "PacketTunnel_Tellun/TellunWebContentBlockerManagerProtocol.h"
 #include "PacketTunnel_Tellun/TunnelPauseVpnManager.h"
+#include "PacketTunnel_Tellun/TunnelSession.h"
 #include "PacketTunnel_Tellun/TunnelSurroundings.h"
+#include "PacketTunnel_Tellun/network/PhysicalNetwork.h"
 
 namespace kestovane {
 
@@ -103,49 +104,40 @@ public:
     void noNetCheckSuccessful() override;
 
 private:
-    using Settings = platform::tunnel::NetworkSettings;
     using Completion = platform::tunnel::Completion;
-    using ConnectResult = TellunVPNClient::ConnectResult;
-    struct ResolvedLinkMTU {
-        std::int32_t value;
-        bool isFallback; // a default, neither remembered nor measured
-    };
 
     /// Runs `body` on the serial queue: inline when already there. Once the manager is gone, `whenGone` runs instead.
     void onSerialQueue(std::function<void()> body, std::function<void()> whenGone = {});
-    void onConnectionQueue(std::function<void()> body);
-    /// The next step of a recovery, on the serial queue; not when a pause, a resume or a stop begins before. A newer
-    /// one takes its place.
+    /// `body`, which does nothing once the manager is gone.
+    template <class F>
+    auto whileAlive(F body) {
+        return [weak = weak_from_this(), body = std::move(body)](const auto&... results) {
+            if (auto self = weak.lock()) body(results...);
+        };
+    }
+    /// The next step of a recovery, in place of an earlier one.
     void after(platform::Duration delay, void (TellunTunnelManager::*what)());
-    unsigned epoch() const;
+    static void cancel(platform::WorkItem& item) { std::exchange(item, {}).cancel(); }
 
     // Start.
     void start(const std::optional<platform::tunnel::StartOptions>& options, Completion completionHandler);
     void applyWebContentBlockerPreferencesIfPresent(const std::optional<platform::tunnel::StartOptions>& in);
     std::optional<TellunTunnelConfiguration> makeTunnelConfiguration() const;
-    TellunConnectionContext prepareTunnelConnection(const TellunTunnelConfiguration& config,
-                                                    const TunnelFileDescriptorInfo& tunnel);
+    TellunConnectionContext prepareTunnelConnection(const TellunTunnelConfiguration& config);
     void applyTransportFallback(TellunVPNClient::Options& to);
     Completion makeMinimumDurationHandler(Completion handler);
-    void connectAndApplyRouting(const TunnelFileDescriptorInfo& tunnel, TellunConnectionContext context,
-                                Completion completionHandler);
-    void checkStartedTunnel(unsigned epoch, const Settings& settings, const platform::Result<>& applied,
-                            const Completion& completionHandler);
-    platform::Result<> checkNetwork() const;
-    ResolvedLinkMTU resolveLinkMTU(std::optional<std::int32_t> cached, const std::optional<std::string>& serverIP);
-    std::optional<ConnectResult> connectTunnel(std::int32_t fd, const TellunVPNClient::Options& options);
-    void disconnectVPNClientOnFailure();
+    void connectAndApplyRouting(const TunnelFileDescriptorInfo& tunnel, Completion completionHandler);
+    void finalizeTunnelStart();
     void setTunnelInterfaceName(const std::string& name);
 
     // What runs beside a connected tunnel.
-    void finalizeTunnelStart(const Settings& settings);
     void configureWebContentBlockerOnTunnelStart();
     void restartNetworkMonitoring();
-    void stopNetworkMonitoring();
     void startNoNetPinger();
-    void stopPinger();
     void resumePinger();
-    void disconnectVPNClientAsync();
+    void stopPinger();
+    /// The pinger and the network monitor.
+    void stopWatching();
 
     // Recovery.
     void scheduleReconnect();
@@ -156,12 +148,10 @@ private:
     void performFullClientRestart();
     void executeFullClientRestart();
     void connectFreshSession(const std::string& reason, std::function<void()> whenTrafficIsIn = {});
-    void keepTrafficIn(std::function<void(const platform::Result<>&)> completion);
-    void freshSessionConnected(const std::string& reason, const Settings& settings, const std::string& interfaceName);
+    void openFreshSession(const std::string& reason);
+    void freshSessionConnected(const std::string& reason);
     void scheduleFullClientRestartRetry();
     bool waitForNetwork(void (TellunTunnelManager::*next)());
-    bool refreshNetworkFingerprint();
-    bool isSameNetwork(const std::optional<NetworkFingerprint>& current) const;
     std::optional<NetworkFingerprint> currentNetwork() const;
     void scheduleWakeReconnectFallback();
     void wakeReconnectFallbackFired();
@@ -169,43 +159,29 @@ private:
     // Pause.
     void pauseWithoutSettings(std::uint64_t seconds);
     void startNonVpnWebContentBlocker(bool anew);
-    void followNetworkInPause();
+    /// Begins a pause, its end, or a stop.
     void setPaused(bool paused);
 
     const Services s_;
     const TunnelSurroundings surroundings_;
+    const std::shared_ptr<platform::Queue> serialQueue_;
 
     // Touched on the serial queue alone.
+    const std::shared_ptr<TunnelSession> session_;
+    PhysicalNetwork network_;
     std::shared_ptr<NetworkMonitor> networkMonitor_;
     std::shared_ptr<TunnelNoNetPinging> tunnelNoNetPingManager_;
-    bool isTrafficIn_ = false; // settings of the VPN are in force
+    std::optional<std::string> activationAttemptId_;
     bool isConnectingAnew_ = false; // until then there is no session to reconnect
     platform::WorkItem nextStep_; // of a recovery; see `after`
     bool isRecoveringFromFullRestart_ = false;
     int fullRestartRetryCount_ = 0;
-    std::optional<std::string> activationAttemptId_;
-    std::optional<Settings> savedNetworkSettings_;
-    std::optional<std::string> storedServerIP_;
-    std::optional<std::string> storedPhysicalGateway_;
-    std::optional<NetworkFingerprint> storedNetworkFingerprint_;
-    bool isWaitingForPhysicalNetwork_ = false;
-    std::optional<TellunVPNClient::DynamicOptions> storedDynamicOptions_;
-    std::vector<std::string> storedDNSServers_;
-    std::optional<std::int32_t> storedLinkMTU_;
-    std::optional<std::int32_t> storedWorkerCount_;
     platform::WorkItem wakeReconnectFallback_;
     TaskBag nonVpnStartTask_; // ended by the blocker itself, and may take a moment to notice
 
-    mutable std::mutex stateLock_; // of the three below, which other threads read
+    mutable std::mutex stateLock_; // of the two below, which other threads read
     bool isPaused_ = false;
-    unsigned epoch_ = 0; // grows with every pause, resume and stop
     std::optional<std::string> tunnelInterfaceNameStorage_;
-
-    bool isEngineConnected_ = false; // touched on the connection queue alone
-
-    // Last: their threads end first.
-    platform::Queue connectionQueue_;
-    platform::Queue serialQueue_;
 };
 
 } // namespace kestovane

@@ -18,35 +18,14 @@ constexpr auto wakeGrace = 5s;
 
 } // namespace
 
-void TellunTunnelManager::finalizeTunnelStart(const Settings& settings) {
-    savedNetworkSettings_ = settings;
-    isTrafficIn_ = true;
-    s_.vpnSessionInfoManager->vpnConnected(activationAttemptId_);
-    if (const auto remaining = s_.tunnelPauseVpnManager->remainingPauseSeconds(); remaining.value_or(0) > 0) {
-        logTunnel("Resuming paused state with {}s remaining", *remaining);
-        return pauseVPN(*remaining);
-    }
-    configureWebContentBlockerOnTunnelStart();
-    restartNetworkMonitoring();
-    s_.sdnManager->start(tunnelInterfaceName());
-    surroundings_.startIpRotationListener();
-    startNoNetPinger();
-}
-
-void TellunTunnelManager::applyNetworkSettings(const Settings& settings, Completion completion) {
+void TellunTunnelManager::applyNetworkSettings(const platform::tunnel::NetworkSettings& settings,
+                                               Completion completion) {
     onSerialQueue(
         [this, settings, completion] {
-            if (isPaused()) {
-                logTunnelWarning("Network settings update refused — VPN is paused");
-                disconnectVPNClientAsync();
-                return completion(fail(providerError(6, "VPN is paused")));
-            }
-            s_.packetTunnelInterface->setTunnelNetworkSettings(
-                settings, [this, weak = weak_from_this(), settings, completion](const Result<>& applied) {
-                    if (auto self = weak.lock(); self && applied)
-                        onSerialQueue([this, settings] { savedNetworkSettings_ = settings; });
-                    completion(applied);
-                });
+            if (!isPaused()) return session_->apply(settings, completion);
+            logTunnelWarning("Network settings update refused — VPN is paused");
+            session_->close();
+            completion(fail(providerError(6, "VPN is paused")));
         },
         [completion] { completion(fail(providerError(1, "Manager deallocated"))); });
 }
@@ -58,10 +37,10 @@ void TellunTunnelManager::configureWebContentBlockerOnTunnelStart() {
     const auto categories = s_.tunnelPreferences->webContentBlockerCategories.get();
     if (!categories) return logTunnel("WCB skipped — no categories in tunnel preferences");
     logTunnel("WCB starting on tunnel connect with categories: {}", *categories);
-    onConnectionQueue([this, mask = *categories] {
+    session_->onConnectionQueue(whileAlive([this, mask = *categories] {
         s_.webContentBlockerManager->startVpnWebContentBlocker(s_.packetTunnelInterface->protocolConfiguration(), mask);
         refreshTunnelNetworkSettingsForWebContentBlocker({});
-    });
+    }));
 }
 
 // The system may remember names from before the filter's change. Its memory is emptied; the routes stay, so that
@@ -72,7 +51,7 @@ void TellunTunnelManager::refreshTunnelNetworkSettingsForWebContentBlocker(std::
     };
     onSerialQueue(
         [this, done] {
-            if (!savedNetworkSettings_) {
+            if (!session_->hasSettings()) {
                 logTunnel("WCB DNS flush skipped: no cached tunnel network settings");
                 return done();
             }
@@ -89,17 +68,18 @@ void TellunTunnelManager::refreshTunnelNetworkSettingsForWebContentBlocker(std::
 }
 
 void TellunTunnelManager::restartNetworkMonitoring() {
-    stopNetworkMonitoring();
+    if (networkMonitor_) networkMonitor_->stop();
     networkMonitor_ = surroundings_.startNetworkMonitor(weak_from_this());
 }
 
-void TellunTunnelManager::stopNetworkMonitoring() {
+void TellunTunnelManager::stopWatching() {
+    stopPinger();
     if (networkMonitor_) networkMonitor_->stop();
     networkMonitor_ = nullptr;
 }
 
 void TellunTunnelManager::startNoNetPinger() {
-    tunnelNoNetPingManager_ = surroundings_.makePinger(storedDNSServers_);
+    tunnelNoNetPingManager_ = surroundings_.makePinger(session_->context()->dnsServers);
     if (tunnelNoNetPingManager_) tunnelNoNetPingManager_->_tunnelStarted(tunnelInterfaceName());
 }
 
@@ -125,19 +105,16 @@ void TellunTunnelManager::stopTunnel(int reason, std::function<void()> completio
                 logTunnel("User-initiated stop while paused — clearing pause state");
                 s_.tunnelPauseVpnManager->cancelTimerOnly();
             }
-            setPaused(paused); // whatever is under way belongs to the past
+            setPaused(paused);
             if (paused) s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
-            wakeReconnectFallback_.cancel();
             s_.reconnectionHandler->resetLinkMTUCandidate("tunnel stopped");
-            stopPinger();
-            stopNetworkMonitoring();
+            stopWatching();
             s_.sdnManager->stop();
             s_.vpnSessionInfoManager->stopTunnel(reason);
-            onConnectionQueue([this, paused, finish] {
-                if (!paused) s_.webContentBlockerManager->stopVpnWebContentBlocker();
-                if (std::exchange(isEngineConnected_, false)) s_.vpnClient->disconnect();
-                finish();
-            });
+            if (!paused)
+                session_->onConnectionQueue(
+                    [blocker = s_.webContentBlockerManager] { blocker->stopVpnWebContentBlocker(); });
+            session_->close([finish](const auto&) { finish(); });
         },
         finish);
 }
@@ -147,10 +124,8 @@ void TellunTunnelManager::stopTunnel(int reason, std::function<void()> completio
 void TellunTunnelManager::sleep(std::function<void()> completionHandler) {
     onSerialQueue(
         [this, completionHandler] {
-            wakeReconnectFallback_.cancel();
-            wakeReconnectFallback_ = {};
-            stopPinger();
-            stopNetworkMonitoring();
+            cancel(wakeReconnectFallback_);
+            stopWatching();
             s_.sdnManager->stop();
             s_.vpnSessionInfoManager->sleep();
             completionHandler();
@@ -173,10 +148,8 @@ void TellunTunnelManager::handleSystemWake() {
 }
 
 void TellunTunnelManager::scheduleWakeReconnectFallback() {
-    wakeReconnectFallback_.cancel();
-    wakeReconnectFallback_ = serialQueue_.after(wakeGrace, [weak = weak_from_this()] {
-        if (auto self = weak.lock()) self->wakeReconnectFallbackFired();
-    });
+    cancel(wakeReconnectFallback_);
+    wakeReconnectFallback_ = serialQueue_->after(wakeGrace, whileAlive([this] { wakeReconnectFallbackFired(); }));
 }
 
 void TellunTunnelManager::wakeReconnectFallbackFired() {

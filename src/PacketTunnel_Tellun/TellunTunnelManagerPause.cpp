@@ -23,27 +23,18 @@ void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
         logTunnel("Pausing VPN for {}s", seconds);
         setPaused(true);
         s_.packetTunnelInterface->pauseDidChange(surroundings_.clock.date() + static_cast<double>(seconds));
-        onConnectionQueue([this] { s_.webContentBlockerManager->stopVpnWebContentBlocker(); });
-        wakeReconnectFallback_.cancel();
-        wakeReconnectFallback_ = {};
+        session_->onConnectionQueue([blocker = s_.webContentBlockerManager] { blocker->stopVpnWebContentBlocker(); });
         s_.reconnectionHandler->cancelPendingWork();
         s_.reconnectionHandler->resetLinkMTUCandidate("VPN paused");
-        stopPinger();
-        stopNetworkMonitoring();
-        storedNetworkFingerprint_.reset();
-        isWaitingForPhysicalNetwork_ = isTrafficIn_ = false;
-        s_.packetTunnelInterface->setTunnelNetworkSettings(
-            std::nullopt, [this, weak = weak_from_this(), begun = epoch(), seconds](const Result<>& removed) {
-                auto self = weak.lock();
-                if (!self) return;
-                onSerialQueue([this, begun, seconds, removed] {
-                    if (epoch() != begun) return;
-                    if (removed) return pauseWithoutSettings(seconds);
-                    // The pause may have interrupted a connect or a recovery: a new session makes all whole.
-                    logTunnelError("Failed to pause VPN: {}", removed.error().text());
-                    resumeVPN();
-                });
-            });
+        stopWatching();
+        network_.forget();
+        session_->letTrafficOut(whileAlive([this, seconds](const Result<>& removed) {
+            if (TunnelSession::isPast(removed)) return;
+            if (removed) return pauseWithoutSettings(seconds);
+            // The pause may have interrupted a connect or a recovery: a new session makes all whole.
+            logTunnelError("Failed to pause VPN: {}", removed.error().text());
+            resumeVPN();
+        }));
     });
 }
 
@@ -52,13 +43,10 @@ void TellunTunnelManager::pauseWithoutSettings(std::uint64_t seconds) {
     s_.tunnelPauseVpnManager->pauseVpn(seconds);
     s_.sdnManager->stop();
     restartNetworkMonitoring();
-    onConnectionQueue([this, begun = epoch()] {
-        logTunnel("Disconnecting VPN client for pause");
-        if (std::exchange(isEngineConnected_, false)) s_.vpnClient->disconnect();
-        onSerialQueue([this, begun] {
-            if (epoch() == begun) startNonVpnWebContentBlocker(false);
-        });
-    });
+    logTunnel("Disconnecting VPN client for pause");
+    session_->close(whileAlive([this](const Result<>& closed) {
+        if (!TunnelSession::isPast(closed)) startNonVpnWebContentBlocker(false);
+    }));
 }
 
 void TellunTunnelManager::startNonVpnWebContentBlocker(bool anew) {
@@ -70,17 +58,6 @@ void TellunTunnelManager::startNonVpnWebContentBlocker(bool anew) {
                              if (anew) blocker->stopNonVpnWebContentBlocker();
                              blocker->startNonVpnWebContentBlocker(context, mask);
                          }));
-}
-
-/// The content blocker passes names on to the network's own servers: another network has others.
-void TellunTunnelManager::followNetworkInPause() {
-    const auto current = currentNetwork();
-    if (!current) return;
-    const bool isAnother = storedNetworkFingerprint_ && !isSameNetwork(current);
-    storedNetworkFingerprint_ = current;
-    if (!isAnother) return;
-    logTunnel("Network changed to {} in the pause", current->description());
-    startNonVpnWebContentBlocker(true);
 }
 
 void TellunTunnelManager::pauseDidEnd() {

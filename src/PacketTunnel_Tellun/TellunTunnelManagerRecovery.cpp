@@ -3,7 +3,6 @@
 
 #include "PacketTunnel_Tellun/TellunTunnelManager.h"
 #include "PacketTunnel_Tellun/TunnelManagerLog.h"
-#include "PacketTunnel_Tellun/TunnelNetworkSettings.h"
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
 
 namespace kestovane {
@@ -16,7 +15,6 @@ namespace {
 
 constexpr auto cleanUpDelay = 1s, retryDelay = 2s, longestWaitForNetwork = 30s;
 constexpr int mostRetries = 5;
-constexpr std::int32_t defaultLinkMTU = 1440;
 
 } // namespace
 
@@ -56,31 +54,30 @@ TellunTunnelManager::parametersUnlessPaused(const std::string& whenPaused) {
     }
     auto parameters = makeReconnectionParameters();
     if (parameters) {
-        wakeReconnectFallback_.cancel();
-        wakeReconnectFallback_ = {};
-        nextStep_.cancel();
-        nextStep_ = {};
+        cancel(wakeReconnectFallback_);
+        cancel(nextStep_);
     }
     return parameters;
 }
 
 std::optional<TellunReconnectionHandler::Parameters> TellunTunnelManager::makeReconnectionParameters() {
-    storedPhysicalGateway_ = surroundings_.defaultGateway();
-    logTunnel("Refreshed physical gateway: {}", storedPhysicalGateway_.value_or("nil"));
-    const bool sameNetwork = refreshNetworkFingerprint();
-    if (!storedDynamicOptions_) {
+    const auto gateway = surroundings_.defaultGateway();
+    logTunnel("Refreshed physical gateway: {}", gateway.value_or("nil"));
+    const bool sameNetwork = network_.beginSession(currentNetwork());
+    const auto& context = session_->context();
+    if (!context) {
         logTunnelError("Cannot reconnect - no stored dynamic options");
         return std::nullopt;
     }
-    return TellunReconnectionHandler::Parameters{*storedDynamicOptions_, storedServerIP_, storedPhysicalGateway_,
-                                                 storedDNSServers_, !sameNetwork};
+    return TellunReconnectionHandler::Parameters{context->vpnOptions.dynamicOptions, context->serverIP, gateway,
+                                                 context->dnsServers, !sameNetwork};
 }
 
 void TellunTunnelManager::reconnectDidSucceed(ControlTransportPreference usedTransport) {
     onSerialQueue([this, usedTransport] {
         if (isPaused()) {
             logTunnelWarning("Reconnect finished while paused — disconnecting client");
-            return disconnectVPNClientAsync();
+            return session_->close();
         }
         logTunnel("Reconnect succeeded - resuming no-net pinger");
         s_.vpnSessionInfoManager->setUsedTellunControlTransport(usedTransport);
@@ -96,8 +93,7 @@ void TellunTunnelManager::reconnectDidFail() {
         if (waitForNetwork(&TellunTunnelManager::performReconnect)) return;
         logTunnelError("Reconnect failed, escalating to full client restart");
         s_.reconnectionHandler->cancelPendingWork();
-        stopPinger();
-        stopNetworkMonitoring();
+        stopWatching();
         fullRestartRetryCount_ = 0;
         performFullClientRestart();
     });
@@ -106,8 +102,7 @@ void TellunTunnelManager::reconnectDidFail() {
 void TellunTunnelManager::linkMTUDidChange(std::int32_t mtu) {
     onSerialQueue([this, mtu] {
         logTunnel("Session link MTU set to {}", mtu);
-        storedLinkMTU_ = mtu;
-        if (storedDynamicOptions_) storedDynamicOptions_->linkMTU = mtu;
+        session_->useLinkMTU(mtu);
         s_.vpnSessionInfoManager->setDiscoveredLinkMTU(mtu);
     });
 }
@@ -116,9 +111,9 @@ void TellunTunnelManager::linkMTUDidChange(std::int32_t mtu) {
 
 void TellunTunnelManager::attemptSelfhealOrReconnect() {
     logTunnel("Attempting selfheal or reconnect");
-    onConnectionQueue([this] {
+    session_->onConnectionQueue(whileAlive([this] {
         if (!s_.vpnClient->triggerSelfhealingCheck()) onSerialQueue([this] { performReconnect(); });
-    });
+    }));
 }
 
 void TellunTunnelManager::handleSelfhealingReconnect() {
@@ -132,12 +127,7 @@ void TellunTunnelManager::handleSelfhealingReconnect() {
 void TellunTunnelManager::selfhealingServerDidChange(const std::string& hostname,
                                                      const std::optional<std::string>& resolvedIP) {
     if (!resolvedIP) return; // the server known so far is better than none
-    onSerialQueue([this, hostname, address = *resolvedIP] {
-        storedServerIP_ = address;
-        if (!storedDynamicOptions_) return;
-        if (address != hostname) storedDynamicOptions_->serverHostname = hostname;
-        storedDynamicOptions_->serverAddress = address;
-    });
+    onSerialQueue([this, hostname, address = *resolvedIP] { session_->useServer(hostname, address); });
 }
 
 // MARK: restart of the client
@@ -151,86 +141,52 @@ void TellunTunnelManager::performFullClientRestart() {
 
 void TellunTunnelManager::executeFullClientRestart() {
     logTunnel("Full client restart: disconnecting...");
-    onConnectionQueue([this, begun = epoch()] {
-        isEngineConnected_ = false;
-        logTunnel("Full client restart: disconnect result Optional({})", s_.vpnClient->disconnect());
-        onSerialQueue([this, begun] {
-            if (epoch() == begun) connectFreshSession("Full client restart");
-        });
-    });
-}
-
-/// Until a new session brings settings of its own, the last ones take all traffic.
-void TellunTunnelManager::keepTrafficIn(std::function<void(const Result<>&)> completion) {
-    s_.packetTunnelInterface->setTunnelNetworkSettings(
-        savedNetworkSettings_.value_or(Settings::nothingLeaves()),
-        [this, weak = weak_from_this(), completion = std::move(completion)](const Result<>& applied) {
-            if (auto self = weak.lock()) onSerialQueue([applied, completion] { completion(applied); });
-        });
+    session_->close(whileAlive([this](const Result<>& closed) {
+        if (TunnelSession::isPast(closed)) return;
+        logTunnel("Full client restart: disconnect result Optional({})", closed.has_value());
+        connectFreshSession("Full client restart");
+    }));
 }
 
 void TellunTunnelManager::connectFreshSession(const std::string& reason, std::function<void()> whenTrafficIsIn) {
     if (isPaused()) return logTunnel("{}: skipped — VPN is paused", reason);
     isConnectingAnew_ = true;
-    if (!isTrafficIn_)
-        return keepTrafficIn([=, this, begun = epoch()](const Result<>& applied) {
-            if (whenTrafficIsIn) whenTrafficIsIn();
-            if (epoch() != begun) return;
-            isTrafficIn_ = applied.has_value();
-            if (applied) return connectFreshSession(reason);
-            logTunnelError("{}: failed to apply settings: {}", reason, applied.error().text());
-            scheduleFullClientRestartRetry();
-        });
+    session_->keepTrafficIn(whileAlive([this, reason, whenTrafficIsIn](const Result<>& kept) {
+        if (whenTrafficIsIn) whenTrafficIsIn();
+        if (TunnelSession::isPast(kept)) return;
+        if (kept) return openFreshSession(reason);
+        logTunnelError("{}: failed to apply settings: {}", reason, kept.error().text());
+        scheduleFullClientRestartRetry();
+    }));
+}
 
+void TellunTunnelManager::openFreshSession(const std::string& reason) {
     const auto tunnel = surroundings_.acquireTunnel();
     if (!tunnel) {
         logTunnelError("{}: could not acquire tunnel fd", reason);
         s_.packetTunnelInterface->endProcess(fail("its device is gone"));
     }
-    if (!storedDynamicOptions_) {
+    if (!session_->context()) {
         logTunnelError("{}: missing stored options", reason);
         s_.packetTunnelInterface->endProcess(fail("it has never been started"));
     }
-    storedPhysicalGateway_ = surroundings_.defaultGateway();
-    refreshNetworkFingerprint();
+    network_.beginSession(currentNetwork());
     s_.reconnectionHandler->resetLinkMTUCandidate(reason);
     setTunnelInterfaceName(tunnel->interfaceName);
-
-    const TellunVPNClient::Options options{*storedDynamicOptions_, tunnel->interfaceName,
-                                           storedWorkerCount_.value_or(1)};
-    const std::int32_t linkMTU = storedLinkMTU_.value_or(defaultLinkMTU);
-    onConnectionQueue([this, begun = epoch(), reason, tunnel = *tunnel, options, linkMTU, serverIP = storedServerIP_,
-                       dnsServers = storedDNSServers_] {
-        const auto connected = connectTunnel(tunnel.fd, options);
-        // As at the start: what is applied, and whether it still may be, is settled on the serial queue.
-        onSerialQueue([=, this] {
-            if (epoch() != begun) return;
-            if (!connected) {
-                logTunnelError("{}: connect failed, scheduling retry", reason);
-                return scheduleFullClientRestartRetry();
-            }
-            s_.vpnSessionInfoManager->setUsedTellunControlTransport(connected->usedTransport);
-            const Settings settings = makeNetworkSettings(connected->routingData, serverIP, dnsServers, linkMTU);
-            s_.packetTunnelInterface->setTunnelNetworkSettings(
-                settings, [=, this, weak = weak_from_this()](const Result<>& applied) {
-                    auto self = weak.lock();
-                    if (!self) return;
-                    onSerialQueue([=, this] {
-                        if (epoch() != begun) return;
-                        if (applied) return freshSessionConnected(reason, settings, tunnel.interfaceName);
-                        logTunnelError("{}: failed to apply settings: {}", reason, applied.error().text());
-                        scheduleFullClientRestartRetry();
-                    });
-                });
-        });
-    });
+    session_->open(*tunnel, whileAlive([this, reason](const Result<>& opened) {
+        if (TunnelSession::isPast(opened)) return;
+        if (opened) return freshSessionConnected(reason);
+        if (opened.error().code() == TunnelSession::connectFailed)
+            logTunnelError("{}: connect failed, scheduling retry", reason);
+        else
+            logTunnelError("{}: failed to apply settings: {}", reason, opened.error().text());
+        scheduleFullClientRestartRetry();
+    }));
 }
 
-void TellunTunnelManager::freshSessionConnected(const std::string& reason, const Settings& settings,
-                                                const std::string& interfaceName) {
+void TellunTunnelManager::freshSessionConnected(const std::string& reason) {
     fullRestartRetryCount_ = 0;
     isConnectingAnew_ = false;
-    savedNetworkSettings_ = settings;
     logTunnel("{}: succeeded, resuming monitoring", reason);
     s_.vpnSessionInfoManager->saveSession();
     configureWebContentBlockerOnTunnelStart();
@@ -241,7 +197,7 @@ void TellunTunnelManager::freshSessionConnected(const std::string& reason, const
         startNoNetPinger();
     }
     restartNetworkMonitoring();
-    s_.sdnManager->wake(interfaceName);
+    s_.sdnManager->wake(tunnelInterfaceName());
 }
 
 void TellunTunnelManager::scheduleFullClientRestartRetry() {
@@ -261,7 +217,7 @@ void TellunTunnelManager::scheduleFullClientRestartRetry() {
 bool TellunTunnelManager::waitForNetwork(void (TellunTunnelManager::*next)()) {
     if (currentNetwork()) return false;
     logTunnel("No physical network, waiting");
-    isWaitingForPhysicalNetwork_ = true;
+    network_.wait();
     if (!networkMonitor_) restartNetworkMonitoring();
     after(longestWaitForNetwork, next);
     return true;
@@ -273,43 +229,15 @@ std::optional<NetworkFingerprint> TellunTunnelManager::currentNetwork() const {
     return surroundings_.networkFingerprint(networkMonitor_.get());
 }
 
-bool TellunTunnelManager::isSameNetwork(const std::optional<NetworkFingerprint>& current) const {
-    return current && storedNetworkFingerprint_ && storedNetworkFingerprint_->isSameNetwork(*current);
-}
-
-bool TellunTunnelManager::refreshNetworkFingerprint() {
-    const auto current = currentNetwork();
-    const bool same = isSameNetwork(current);
-    // The stored one may know more about the same router.
-    if (current && !(same && !current->gateway.identity)) storedNetworkFingerprint_ = current;
-    logTunnel("Network: {}, same as before: {}", current ? current->description() : "nil", same);
-    return same;
-}
-
 void TellunTunnelManager::handleNetworkPathUpdate() {
     onSerialQueue([this] {
-        if (isPaused()) return followNetworkInPause();
         const auto current = currentNetwork();
-        if (!current) {
-            logTunnel("No physical network, waiting");
-            isWaitingForPhysicalNetwork_ = true;
-            return;
+        if (!isPaused()) {
+            if (network_.update(current)) scheduleReconnect();
+        } else if (network_.updateInPause(current)) {
+            // The content blocker passes names on to the network's own servers: another network has others.
+            startNonVpnWebContentBlocker(true);
         }
-        const bool wasWaiting = std::exchange(isWaitingForPhysicalNetwork_, false);
-        if (!storedNetworkFingerprint_) {
-            storedNetworkFingerprint_ = current;
-            if (wasWaiting) scheduleReconnect();
-            return;
-        }
-        if (!isSameNetwork(current)) {
-            logTunnel("Network changed from {} to {}, reconnecting", storedNetworkFingerprint_->description(),
-                      current->description());
-            return scheduleReconnect();
-        }
-        if (current->gateway.identity) storedNetworkFingerprint_ = current;
-        if (!wasWaiting) return;
-        logTunnel("Network {} is back, reconnecting", current->description());
-        scheduleReconnect();
     });
 }
 
@@ -333,8 +261,8 @@ void TellunTunnelManager::handleNetworkLost() {
         logTunnel("Network connectivity lost");
         if (wakeReconnectFallback_) scheduleWakeReconnectFallback();
         stopPinger();
-        onConnectionQueue([this] {
-            logTunnel("Network availability through tunnel: {}", coding::caseName(s_.vpnClient->isNetworkAvailable()));
+        session_->onConnectionQueue([client = s_.vpnClient] {
+            logTunnel("Network availability through tunnel: {}", coding::caseName(client->isNetworkAvailable()));
         });
     });
 }
@@ -350,8 +278,7 @@ void TellunTunnelManager::noNetDetected(const std::vector<platform::Error>& with
         if (!isRecoveringFromFullRestart_) return attemptSelfhealOrReconnect();
         logTunnelError("No-net after full restart — retrying restart directly");
         s_.reconnectionHandler->cancelPendingWork();
-        stopPinger();
-        stopNetworkMonitoring();
+        stopWatching();
         performFullClientRestart();
     });
 }

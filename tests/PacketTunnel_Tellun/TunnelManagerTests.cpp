@@ -319,6 +319,23 @@ TEST_F(TunnelManagerTest, ALossSeenByThePingerIsHealed) {
     EXPECT_EQ(engine.calls("reconnect"), 1);
 }
 
+TEST_F(TunnelManagerTest, AResumeConnectsOnceWhateverWaitedBeforeThePause) {
+    start();
+    engine.connectResult = engine.reconnectResult = -1;
+    manager->reconnectTunnel();
+    clock.advance(1500ms); // the restart has failed, and its next attempt waits
+    manager->pauseVPN(3600);
+    clock.advance(5s);
+    engine.connectResult = engine.reconnectResult = 1;
+    const int before = engine.calls("connect");
+    engine.during = [&](const auto& function) {
+        if (function == "connect" && engine.calls("connect") == before + 1) moveTo(networkOf("172.16.0.4"));
+    };
+    manager->resumeVPN();
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_EQ(engine.calls("connect") - before, 1);
+}
+
 // MARK: stop
 
 TEST_F(TunnelManagerTest, StopsInOrderAndEndsTheProcess) {

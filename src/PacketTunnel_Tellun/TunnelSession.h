@@ -1,0 +1,75 @@
+#pragma once
+// How traffic gets into the tunnel, and out of it again: the engine's session, and the network settings that belong to
+// it. When that is to happen is for the tunnel manager to say.
+
+#include "PacketTunnel_Tellun/PacketTunnelInterfacing.h"
+#include "PacketTunnel_Tellun/TellunTunnelConfiguration.h"
+#include "PacketTunnel_Tellun/TunnelInterface.h"
+#include "PacketTunnel_Tellun/TunnelVpnSessionInfoManager.h"
+
+namespace kestovane {
+
+/// Called on its owner's queue, where every completion comes back. Whatever waits for the engine runs on a queue of its
+/// own, in the order of the calls.
+class TunnelSession : public std::enable_shared_from_this<TunnelSession> {
+public:
+    using Settings = platform::tunnel::NetworkSettings;
+    using Completion = platform::tunnel::Completion;
+
+    TunnelSession(std::shared_ptr<TellunVPNClient> client, std::shared_ptr<PacketTunnelInterfacing> provider,
+                  std::shared_ptr<TunnelVpnSessionInfoManager> record, std::shared_ptr<platform::Queue> ownersQueue);
+
+    /// All that is under way belongs to the past: nothing of it is applied any more, and it completes with an error
+    /// that `isPast` knows.
+    void abandon() { ++epoch_; }
+    static bool isPast(const platform::Result<>& result) { return !result && result.error().is(platform::ErrCanceled); }
+
+    // What it is opened with; nothing until it is prepared.
+    const std::optional<TellunConnectionContext>& context() const { return context_; }
+    void prepare(TellunConnectionContext context);
+    void useServer(const std::string& hostname, const std::string& address);
+    void useLinkMTU(std::int32_t mtu);
+
+    /// Connects the engine, in place of an earlier session, and puts the new one's settings into force. Fails with the
+    /// code `connectFailed`, or with the error of the settings.
+    void open(const TunnelFileDescriptorInfo& tunnel, Completion completion);
+    static constexpr int connectFailed = 3;
+    /// Fails when nothing answers through the tunnel.
+    void check(Completion completion);
+    /// Disconnects the engine, if it is connected; fails when it wasn't. The settings stay.
+    void close(Completion completion = [](const auto&) {});
+
+    /// Until a session brings settings of its own, the last ones take all traffic.
+    void keepTrafficIn(Completion completion);
+    /// Takes the settings back.
+    void letTrafficOut(Completion completion);
+    /// Other settings for the same session. Completes at once, on any thread.
+    void apply(const Settings& settings, Completion completion);
+    bool hasSettings() const { return settings_.has_value(); }
+
+    /// Runs something else that waits for the engine, in its turn.
+    void onConnectionQueue(platform::Closure body);
+
+private:
+    std::int32_t settleLinkMTU(const TellunConnectionContext& context);
+    std::optional<TellunVPNClient::ConnectResult> connect(std::int32_t tunFd, const TellunVPNClient::Options& options);
+    bool disconnect();
+    /// Brings a result back to the owner, unless it belongs to the past.
+    Completion answer(Completion completion) const;
+
+    const std::shared_ptr<TellunVPNClient> client_;
+    const std::shared_ptr<PacketTunnelInterfacing> provider_;
+    const std::shared_ptr<TunnelVpnSessionInfoManager> record_;
+    const std::shared_ptr<platform::Queue> ownersQueue_;
+
+    unsigned epoch_ = 0;
+    std::optional<TellunConnectionContext> context_;
+    bool isLinkMTUSettled_ = false;
+    std::optional<Settings> settings_; // of the last session
+    bool isTrafficIn_ = false;
+
+    bool isConnected_ = false; // touched on the next queue alone
+    platform::Queue queue_; // last: its thread ends first
+};
+
+} // namespace kestovane
