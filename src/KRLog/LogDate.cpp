@@ -1,5 +1,6 @@
 #include "KRLog/LogDate.h"
 
+#include <algorithm>
 #include <cmath>
 #include <ctime>
 
@@ -72,6 +73,12 @@ std::optional<platform::Date> findLogDate(std::string_view text, std::string_vie
         }
         if (!matches) continue;
         for (char letter : {'y', 'M'}) *field(time, letter) -= offset(letter);
+        std::tm known = time; // as the calendar has it: "2024-13-45" is another day, in 2025
+        ::timegm(&known);
+        if (!std::ranges::all_of(format, [&](char letter) {
+                return !field(time, letter) || *field(time, letter) == *field(known, letter);
+            }))
+            continue;
         time.tm_isdst = -1;
         return platform::Date{static_cast<double>(std::mktime(&time))};
     }

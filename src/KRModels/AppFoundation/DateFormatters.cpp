@@ -13,7 +13,7 @@
 #include <unicode/measunit.h>
 #include <unicode/smpdtfmt.h>
 
-namespace kestovane {
+namespace kestovane::DateFormatters {
 
 using icu::UnicodeString;
 using platform::Date;
@@ -151,7 +151,8 @@ std::string formattedDateTime(Date date) {
 
 std::string formatTime(int hours, int minutes) {
     const std::unique_ptr<icu::DateFormat> format(icu::DateFormat::createTimeInstance(icu::DateFormat::kShort));
-    const std::string time = text(format.get(), createTodayDate(hours, minutes));
+    if (format) format->setTimeZone(*icu::TimeZone::getGMT()); // every day has all times there
+    const std::string time = text(format.get(), Date{hours * 3600.0 + minutes * 60.0});
     return time.empty() ? fmt::format("{:02}:{:02}", hours, minutes) : time;
 }
 
@@ -162,4 +163,4 @@ std::string dateFormatFromTemplate(const std::string& fields, const std::optiona
     return U_SUCCESS(status) ? utf8(generator->getBestPattern(UnicodeString::fromUTF8(fields), status)) : fields;
 }
 
-} // namespace kestovane
+} // namespace kestovane::DateFormatters

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-namespace kestovane {
+namespace kestovane::DateFormatters {
 
 // MARK: lengths of time, in seconds
 
@@ -42,4 +42,4 @@ std::string formatTime(int hours, int minutes);
 /// How the locale arranges the fields of a template: "MMMd" is "d. MMM" in German.
 std::string dateFormatFromTemplate(const std::string& fields, const std::optional<std::string>& locale);
 
-} // namespace kestovane
+} // namespace kestovane::DateFormatters

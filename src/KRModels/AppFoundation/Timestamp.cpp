@@ -7,8 +7,8 @@
 #include <charconv>
 
 std::optional<platform::Date> kestovane::getDateFromTimestamp(std::string_view text) {
-    const std::size_t point = text.find('.');
-    if (point == text.npos) return coding::fromIsoText(text);
+    constexpr std::size_t point = std::string_view("2024-05-01T10:20:30").size();
+    if (text.size() <= point || text[point] != '.') return coding::fromIsoText(text);
     const std::size_t end = std::min(text.find_first_not_of("0123456789", point + 1), text.size());
     auto date = coding::fromIsoText(std::string(text.substr(0, point)).append(text.substr(end)));
     if (!date || end == point + 1) return std::nullopt;

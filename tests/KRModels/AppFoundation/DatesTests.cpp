@@ -10,6 +10,7 @@
 #include <iostream>
 
 using namespace kestovane;
+using namespace kestovane::DateFormatters;
 using platform::Date;
 
 namespace {
@@ -66,6 +67,7 @@ TEST(DatesTest, TimestampsOfServices) {
         {"2024-05-01", {}},
         {"2024-05-01T10:20:30", {}},
         {"2024-05-01T10:20:30.Z", {}},
+        {"2024-05.5-01T10:20:30Z", {}},
         {"2024-02-30T10:20:30Z", {}},
         {"2024-05-01T10:20:30Z ", {}},
         {"", {}},
@@ -122,7 +124,9 @@ TEST(DateFormattersTest, WordsAreNoDateFields) {
 
 TEST(ConnectivityTestResultTest, AfternoonsKeepTheirHour) {
     const platform::VirtualClock clock(local(2024, 5, 1, 14, 5, 9));
-    const ConnectivityTestResult result("d", "5", "l", "Tellun", KRVPNProtocol::tellun, clock);
+    ConnectivityTestResult result("d", "5", "l", "Tellun", KRVPNProtocol::tellun, clock);
     EXPECT_EQ(result.testStartTime, "2024-05-01 14:05:09");
     EXPECT_EQ(result.getTestStartDate(), clock.date());
+    result.testStartTime = "2024-13-45 99:99:99";
+    EXPECT_FALSE(result.getTestStartDate());
 }
