@@ -6,6 +6,7 @@
 #include <fstream>
 #include <iostream>
 #include <iterator>
+#include <unicode/locid.h>
 
 namespace kestovane {
 
@@ -46,10 +47,24 @@ std::vector<std::string> LocalizationsBundle::localizations() const {
     return tags;
 }
 
+/// "zh-Hans" for "zh", "zh-CN" and "zh-Hans"; "" for what names no language.
+static std::string languageAndScript(const std::string& tag) {
+    UErrorCode status = U_ZERO_ERROR;
+    icu::Locale locale = icu::Locale::forLanguageTag(tag, status);
+    const std::string language = locale.getLanguage();
+    locale.addLikelySubtags(status);
+    return language.empty() || U_FAILURE(status) ? "" : language + "-" + locale.getScript();
+}
+
 std::string_view LocalizationsBundle::localization(const std::vector<std::string>& preferredLanguages) const {
-    for (std::string_view tag : preferredLanguages)
+    for (const std::string& preferred : preferredLanguages) {
+        const std::string_view tag = preferred;
         for (std::size_t length = tag.size(); length != tag.npos; length = tag.substr(0, length).rfind('-'))
             if (auto found = languages_.find(tag.substr(0, length)); found != languages_.end()) return found->first;
+        if (const std::string written = languageAndScript(preferred); !written.empty())
+            for (const auto& [language, tables] : languages_)
+                if (languageAndScript(language) == written) return language;
+    }
     return "en";
 }
 

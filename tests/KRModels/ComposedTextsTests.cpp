@@ -3,8 +3,12 @@
 #include "KRModels/AppFoundation/Locale.h"
 #include "Localizations/DataUsageCovenant.h"
 #include "Localizations/Error.h"
+#include "TemporaryFolder.h"
+#include "platform/Bundle.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
+#include <iostream>
 
 using namespace kestovane;
 
@@ -14,18 +18,28 @@ TEST(ComposedTextsTest, ClustersAreNamedByTheirPlaces) {
     entry.location.localizedName = "Berlin";
     exit.location.country.localizedName = "France";
     EXPECT_EQ(L10n::Connection::clusterFullTitle(entry), "Germany, Berlin");
-    EXPECT_EQ(L10n::Connection::multihopConnectionDescription(entry), "From Germany to ");
+    EXPECT_EQ(L10n::Connection::multihopConnectionDescription(entry), "Germany");
     entry.exitCluster = std::make_shared<KRCluster>(exit);
     EXPECT_EQ(L10n::Connection::multihopConnectionDescription(entry), "From Germany to France");
 }
 
-TEST(ComposedTextsTest, GermanNamesTheFeatureFirst) {
+TEST(ComposedTextsTest, GermanTextsNameTheFeatureFirst) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // in a process that has read no texts yet
+    auto tell = [] {
+        TemporaryFolder folder;
+        const auto texts = folder.path() / "Localizations_Localizations.bundle" / "de.lproj";
+        std::filesystem::create_directories(texts);
+        std::ofstream(texts / "Error.json") << R"({"vpn_reconnection_needed_disable_word": "auszuschalten",
+                                                   "vpn_reconnection_needed_message": "Um %@ %@, neu verbinden."})";
+        platform::Bundle::setMain({.resources = folder.path()});
+        Locale::setPreferred("de-AT");
+        std::cerr << L10n::Error::vpnReconnectionNeededMessage(false, "Tarnwell");
+    };
+    EXPECT_EXIT((tell(), std::exit(0)), testing::ExitedWithCode(0), "Um Tarnwell auszuschalten, neu verbinden");
+
     const std::string usual = Locale::preferred();
-    for (const auto& [locale, beginning] :
-         {std::pair("en-US", "To turn off Tarnwell,"), {"de-DE", "To Tarnwell turn off,"}}) {
-        Locale::setPreferred(locale);
-        EXPECT_TRUE(L10n::Error::vpnReconnectionNeededMessage(false, "Tarnwell").starts_with(beginning)) << locale;
-    }
+    Locale::setPreferred("de-AT"); // in which this process has no texts
+    EXPECT_TRUE(L10n::Error::vpnReconnectionNeededMessage(false, "Tarnwell").starts_with("To turn off Tarnwell,"));
     Locale::setPreferred(usual);
     EXPECT_TRUE(L10n::Error::vpnReconnectionNeededMessage("pause", "Tarnwell").starts_with("To pause Tarnwell,"));
 }

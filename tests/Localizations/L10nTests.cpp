@@ -31,6 +31,7 @@ protected:
         write(folder.path() / name / "de.lproj/Progress.json", R"({"loading_with_ellipsis": "Wird geladen …"})");
         write(folder.path() / name / "fr.lproj/Progress.json", R"({"loading": "Chargement"})");
         write(folder.path() / name / "fr.lproj/Countries.json", R"({"DE": "Allemagne"})");
+        write(folder.path() / name / "zh-Hans.lproj/Countries.json", R"({"DE": "德国"})");
         platform::Bundle program = platform::Bundle::main();
         program.resources = folder.path();
         platform::Bundle::setMain(program);
@@ -51,6 +52,8 @@ TEST_F(L10nTest, TheFirstLanguageWithAFolderAnswers) {
         {{"de-AT", "fr"}, "Progress", "loading", "Loading"}, // in English, not in French
         {{"de-AT", "fr"}, "Countries", "DE", "DE"},          // capitals have no English to fall back on
         {{"", "xx", "fr-Latn-CA"}, "Countries", "DE", "Allemagne"},
+        {{"zh-CN"}, "Countries", "DE", "德国"},
+        {{"zh-TW"}, "Countries", "DE", "Germany"}, // which reads other characters
         {{"../en"}, "Countries", "DE", "Germany"},
         {{}, "Countries", "DE", "Germany"},
         {{"en"}, "Countries", "de", "de"},

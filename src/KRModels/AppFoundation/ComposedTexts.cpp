@@ -16,15 +16,16 @@ std::string Connection::clusterFullTitle(const KRCluster& cluster) {
 }
 
 std::string Connection::multihopConnectionDescription(const KRCluster& cluster) {
-    return multihopConnectionDescription(cluster.location.country.localizedName,
-                                         cluster.exitCluster ? cluster.exitCluster->location.country.localizedName
-                                                             : "");
+    const std::string& entry = cluster.location.country.localizedName;
+    return cluster.exitCluster
+               ? multihopConnectionDescription(entry, cluster.exitCluster->location.country.localizedName)
+               : entry;
 }
 
 std::string Error::vpnReconnectionNeededMessage(std::same_as<bool> auto isEnabled, std::string_view featureName) {
     const std::string state = isEnabled ? vpnReconnectionNeededEnableWord() : vpnReconnectionNeededDisableWord();
-    const std::string language = Locale::preferred();
-    const bool isGerman = language == "de" || language.starts_with("de-") || language.starts_with("de_");
+    const std::string language = Locale::currentPreferred(); // that of the texts
+    const bool isGerman = language == "de" || language.starts_with("de-");
     return isGerman ? vpnReconnectionNeededMessage(featureName, state)
                     : vpnReconnectionNeededMessage(state, featureName);
 }

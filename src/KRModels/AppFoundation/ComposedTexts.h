@@ -14,7 +14,7 @@ namespace kestovane::L10n {
 namespace Connection {
 /// Country and city.
 std::string clusterFullTitle(const KRCluster&);
-/// The countries in which the traffic enters and leaves the VPN; the second is empty when there is no exit location.
+/// The countries in which the traffic enters and leaves the VPN; the first alone when there is no exit location.
 std::string multihopConnectionDescription(const KRCluster&);
 } // namespace Connection
 

@@ -49,9 +49,10 @@ std::string webLinkLocale() {
 
 std::vector<std::string> mainAppSupportedLocales() {
     std::vector<std::string> supported;
-    for (const std::string& language : preferredLanguages()) {
-        std::string locale(LocalizationsBundle::shared().localization({language}));
-        bool isOwn = language == locale || language.starts_with(locale + "-"); // English also stands in for others
+    auto language = [](const std::string& tag) { return tag.substr(0, tag.find('-')); };
+    for (const std::string& tag : preferredLanguages()) {
+        std::string locale(LocalizationsBundle::shared().localization({tag}));
+        bool isOwn = language(tag) == language(locale); // English also stands in for others
         if (isOwn && std::ranges::find(supported, locale) == supported.end()) supported.push_back(locale);
     }
     return supported;
