@@ -8,6 +8,8 @@
 
 namespace kestovane {
 
+using KRModels::PingConfiguration;
+using KRModels::PingError;
 using platform::Error;
 using platform::fail;
 using platform::Result;
@@ -67,8 +69,7 @@ Result<> VpnPinger::startPinging(std::vector<PingerDestination> destinations, st
         const auto period = platform::fromSeconds(*interval);
         dispatchTimer_ = serial_.every(period, period, [weak = weak_from_this()] {
             auto self = weak.lock();
-            if (!self) return;
-            self->abandonEcho();
+            if (!self || self->isInRound_) return;
             self->failCount_ = 0;
             self->currentPingCount_ = 1;
             self->sendSinglePing();
@@ -95,10 +96,12 @@ void VpnPinger::stopPinging() {
 
 void VpnPinger::abandonEcho() {
     ++echo_;
+    isInRound_ = false;
     pingService_->stopPinging(true);
 }
 
 void VpnPinger::sendSinglePing() {
+    isInRound_ = true;
     const auto turn = static_cast<std::size_t>(currentPingCount_ - 1) % pingDestinations_.size();
     const PingerDestination& destination = pingDestinations_[turn];
     vpnSharedLogger().debug("PING " + destination.description());
@@ -142,7 +145,7 @@ void VpnPinger::lookUp(const std::string& hostname, std::function<void(const Loo
 void VpnPinger::startEcho(const Pellowen::Destination& destination) {
     pingService_->destination = destination;
     pingService_->targetCount = 1;
-    pingService_->observer = [weak = weak_from_this(), echo = echo_](const PingResponse& response) {
+    pingService_->observer = [weak = weak_from_this(), echo = echo_](const KRModels::PingResponse& response) {
         auto self = weak.lock();
         if (!self || self->echo_ != echo) return;
         vpnSharedLogger().debug(fmt::format("PING response: {} after {:.3f} s",
@@ -150,8 +153,10 @@ void VpnPinger::startEcho(const Pellowen::Destination& destination) {
         self->handleResponse(response.error);
     };
     // Without a socket the round stays without an answer, and the next one tries again.
-    if (auto started = pingService_->startPinging(); !started)
+    if (auto started = pingService_->startPinging(); !started) {
+        isInRound_ = false;
         vpnSharedLogger().error("PING can't start: " + started.error().text());
+    }
 }
 
 void VpnPinger::handleResponse(const std::optional<Error>& error) {

@@ -15,8 +15,6 @@ using platform::Result;
 
 namespace {
 
-constexpr std::uint8_t echoReply = 0, echoRequest = 8;
-
 // Offsets in the message: type and code come first.
 constexpr std::size_t checksumAt = 2, identifierAt = 4, sequenceAt = 6, fingerprintAt = 8;
 constexpr std::size_t headerSize = 24; // with the fingerprint
@@ -55,7 +53,7 @@ Result<Bytes> makeEchoRequest(std::uint16_t identifier, std::uint16_t sequenceIn
         return fail(PingError::unexpectedPayloadLength);
     const std::int64_t additional = payloadSize > ownPayload ? payloadSize - ownPayload : 0;
     Bytes message(headerSize + static_cast<std::size_t>(additional));
-    message[0] = echoRequest;
+    message[0] = coding::rawValue(ICMPType::EchoRequest);
     platform::put16(&message[identifierAt], identifier);
     platform::put16(&message[sequenceAt], sequenceIndex);
     std::copy(fingerprint.bytes.begin(), fingerprint.bytes.end(), message.begin() + fingerprintAt);
@@ -90,7 +88,7 @@ Result<bool> validateResponse(ByteView packet, const platform::Uuid& fingerprint
     if (!calculated) return fail(calculated.error());
     if (std::uint16_t received = storedChecksum(message); received != *calculated)
         return mismatch(PingError::checksumMismatch, received, "calculated", *calculated);
-    if (message[0] != echoReply) return unexpectedValue(PingError::invalidType, message[0]);
+    if (message[0] != coding::rawValue(ICMPType::EchoReply)) return unexpectedValue(PingError::invalidType, message[0]);
     if (message[1] != 0) return unexpectedValue(PingError::invalidCode, message[1]);
     if (std::uint16_t received = platform::get16(&message[identifierAt]); received != identifier)
         return mismatch(PingError::identifierMismatch, received, "expected", identifier);

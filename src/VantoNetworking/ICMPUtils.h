@@ -2,6 +2,7 @@
 // The echo requests of this module's pinger, and how it knows their answers. Pure functions.
 
 #include "VantoNetworking/PingError.h"
+#include "coding/Enum.h"
 #include "platform/Bytes.h"
 #include "platform/Uuid.h"
 
@@ -9,6 +10,8 @@
 #include <set>
 
 namespace kestovane::VantoNetworking {
+
+CODING_ENUM(ICMPType, std::uint8_t, (EchoReply, 0), (EchoRequest, 8))
 
 /// The first 20 bytes of an IPv4 packet. The 16-bit fields are in network order.
 struct IPHeader {

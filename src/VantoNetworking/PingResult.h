@@ -48,20 +48,42 @@ struct PingResponse {
 /// The times from request to answer, in seconds.
 struct Roundtrip {
     double minimum = 0, maximum = 0, average = 0, standardDeviation = 0;
+
+    /// Nothing for no times.
+    static std::optional<Roundtrip> of(const std::vector<double>& times);
 };
 
-struct PingResult {
-    std::vector<PingResponse> responses;
-    std::uint64_t attemptsMade = 0;
+/// What a pinger's responses come to.
+template <class Response>
+struct PingStatistics {
+    std::vector<Response> responses;
     std::int64_t packetsTransmitted = 0;
     std::int64_t packetsReceived = 0;
     std::optional<Roundtrip> roundtrip; // when anything was answered
 
-    PingResult() = default;
-    PingResult(std::vector<PingResponse> responses, std::uint16_t sequenceIndex, std::uint64_t attemptsCount);
+    PingStatistics() = default;
+    PingStatistics(std::vector<Response> all, std::int64_t transmitted)
+        : responses(std::move(all)), packetsTransmitted(transmitted) {
+        std::vector<double> times;
+        for (const Response& response : responses)
+            if (!response.error) times.push_back(response.duration);
+        packetsReceived = std::ssize(times);
+        roundtrip = Roundtrip::of(times);
+    }
 
     /// From 0 to 1; nothing when no packet was sent.
-    std::optional<double> packetLoss() const;
+    std::optional<double> packetLoss() const {
+        if (packetsTransmitted == 0) return std::nullopt;
+        return 1 - static_cast<double>(packetsReceived) / static_cast<double>(packetsTransmitted);
+    }
+};
+
+struct PingResult : PingStatistics<PingResponse> {
+    std::uint64_t attemptsMade = 0;
+
+    PingResult() = default;
+    PingResult(std::vector<PingResponse> responses, std::uint16_t sequenceIndex, std::uint64_t attemptsCount)
+        : PingStatistics(std::move(responses), sequenceIndex), attemptsMade(attemptsCount) {}
 };
 
 } // namespace kestovane::VantoNetworking

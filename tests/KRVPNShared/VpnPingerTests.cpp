@@ -14,10 +14,15 @@ using namespace std::chrono_literals;
 const auto answering = PingerDestination::ip("127.0.0.1"), silent = PingerDestination::ip("10.8.0.2"),
            unreachable = PingerDestination::ip("198.51.100.1"), unknown = PingerDestination::hostname("nowhere");
 
-/// Knows no name but "here".
+/// Knows no name but "here", and takes its time for "slow".
 struct Resolver : DNSResolverProtocol {
     platform::Promise<std::vector<std::string>> resolve(const std::string& hostname, double) override {
         using Addresses = std::vector<std::string>;
+        if (hostname == "slow") {
+            const platform::Promise<Addresses> answer;
+            platform::Queue::main().after(500ms, [=] { answer.resolve(); });
+            return answer;
+        }
         return platform::Promise<Addresses>::settled(hostname == "here" ? Addresses{"127.0.0.1"} : Addresses());
     }
 };
@@ -86,6 +91,11 @@ TEST_F(VpnPingerTest, RoundsFollowOneAnotherUntilItIsStopped) {
     while (outcomes.tryTake()) {
     }
     EXPECT_EQ(outcome(1s), "");
+}
+
+TEST_F(VpnPingerTest, ANameThatTakesLongerThanARoundFailsToo) {
+    ASSERT_TRUE(pinger->startPinging({PingerDestination::hostname("slow")}, 0.2, 0.1, 1, 1));
+    for (int round = 0; round < 2; ++round) EXPECT_EQ(outcome(), "unknownHostError");
 }
 
 TEST_F(VpnPingerTest, RefusesSettingsThatMakeNoSense) {

@@ -7,7 +7,7 @@
 #include <netdb.h>
 #include <poll.h>
 
-namespace kestovane {
+namespace kestovane::KRModels {
 
 using platform::ByteView;
 using platform::fail;
@@ -125,14 +125,13 @@ void Pellowen::endRound(std::optional<platform::Error> error, std::optional<Byte
     const std::chrono::duration<double> duration = queue_.clock().now() - sequenceStart_;
     PingResponse response{.identifier = identifier_,
                           .ipAddress = destination.ip(),
-                          .sequenceIndex = sequenceIndex_,
-                          .attemptsCount = trueSequenceIndex_,
+                          .sequenceNumber = sequenceIndex_,
+                          .trueSequenceNumber = trueSequenceIndex_,
                           .duration = duration.count(),
                           .error = std::move(error)};
     if (packet) {
         response.byteCount = static_cast<std::int64_t>(packet->size());
-        if (!response.error)
-            std::memcpy(&response.ipHeader.emplace(), packet->data(), sizeof(VantoNetworking::IPHeader));
+        if (!response.error) std::memcpy(&response.ipHeader.emplace(), packet->data(), sizeof(IPHeader));
     }
     isPinging_ = false;
     responses_.push_back(response);
@@ -187,9 +186,8 @@ void Pellowen::stop(bool resetSequence) {
 
 void Pellowen::deliverResult() {
     if (!finished) return;
-    PingResult result(responses_, sequenceIndex_, trueSequenceIndex_);
-    result.packetsTransmitted = static_cast<std::int64_t>(trueSequenceIndex_); // the sequence's numbers wrap around
+    PingResult result(responses_, static_cast<std::int64_t>(trueSequenceIndex_));
     currentQueue_.async([finished = finished, result = std::move(result)] { finished(result); });
 }
 
-} // namespace kestovane
+} // namespace kestovane::KRModels

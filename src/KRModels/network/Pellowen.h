@@ -4,11 +4,12 @@
 #include "platform/Descriptor.h"
 #include "platform/Queue.h"
 
-namespace kestovane {
+/// Apart from the other pinger's types, some of which have the same names.
+namespace kestovane::KRModels {
 
+using VantoNetworking::ICMPType;
+using VantoNetworking::IPHeader;
 using VantoNetworking::PingError;
-using VantoNetworking::PingResponse;
-using VantoNetworking::PingResult;
 
 /// Times are in seconds.
 struct PingConfiguration {
@@ -20,6 +21,19 @@ struct PingConfiguration {
     bool haltAfterTarget = true;              // else the socket stays open, and the count goes on
 };
 
+/// One round.
+struct PingResponse {
+    std::uint16_t identifier = 0;
+    std::optional<std::string> ipAddress;
+    std::uint16_t sequenceNumber = 0;
+    std::uint64_t trueSequenceNumber = 0; // the same, but never back to 0 by itself
+    double duration = 0;
+    std::optional<platform::Error> error;  // a PingError
+    std::optional<std::int64_t> byteCount; // of the whole packet that came back
+    std::optional<IPHeader> ipHeader;      // of the answer
+};
+using PingResult = VantoNetworking::PingStatistics<PingResponse>;
+
 class PingDelegate {
 public:
     virtual ~PingDelegate() = default;
@@ -28,6 +42,8 @@ public:
 
 /// Sends echoes to one destination in rounds: each ends with an answer, an error or after its time, and is reported.
 /// The series ends when it has reached its count. Work is done on a thread of its own; any thread may call.
+///
+/// Needs the right to open raw sockets: root's, or the capability CAP_NET_RAW.
 class Pellowen {
 public:
     struct Destination : VantoNetworking::Destination {
@@ -40,7 +56,7 @@ public:
         static platform::Result<sockaddr_in> getIPv4AddressFromHost(const std::string& host);
     };
 
-    /// Opens the socket. Reports go to `queue`, which must outlive the pinger.
+    /// Opens the socket; fails without the right to. Reports go to `queue`, which must outlive the pinger.
     static platform::Result<std::unique_ptr<Pellowen>> create(Destination destination, PingConfiguration configuration,
                                                               platform::Queue& queue,
                                                               std::optional<std::string> socketBindToInterface = {});
@@ -99,4 +115,4 @@ private:
     platform::Queue queue_; // last, so that its thread has ended before anything else goes
 };
 
-} // namespace kestovane
+} // namespace kestovane::KRModels

@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-namespace kestovane {
+namespace kestovane::KRModels {
 namespace {
 
 using namespace std::chrono_literals;
@@ -26,7 +26,7 @@ struct PellowenTest : testing::Test {
     /// "0", "1:responseTimeout": the next response.
     std::string next() {
         last = responses.take(platform::Context().withTimeout(10s)).value();
-        return std::to_string(last.sequenceIndex) + (last.error ? ":" + last.error->text() : "");
+        return std::to_string(last.sequenceNumber) + (last.error ? ":" + last.error->text() : "");
     }
 
     const rig::Host host, far;
@@ -92,4 +92,4 @@ TEST_F(PellowenTest, TellsWhatCouldNotBeSent) {
 }
 
 } // namespace
-} // namespace kestovane
+} // namespace kestovane::KRModels
