@@ -71,6 +71,8 @@ public:
     explicit KRLogger(platform::Bundle);
     /// The same, with a new filter for all that write there; null for none.
     KRLogger(platform::Bundle, std::shared_ptr<KRLogFilterProtocol> logFilter);
+    KRLogger(platform::Bundle bundle, std::nullptr_t)
+        : KRLogger(std::move(bundle), std::shared_ptr<KRLogFilterProtocol>()) {}
     /// Levels that differ from the defaults become the logger's own; otherwise it follows the defaults.
     KRLogger(platform::Bundle, std::shared_ptr<KRDDLogProxyProtocol>, LogLevel fileLogLevel = defaultFileLogLevel(),
              LogLevel consoleLogLevel = defaultConsoleLogLevel());

@@ -45,6 +45,8 @@ TEST_F(KRLoggerTest, WritesWhatTheLevelsLetThrough) {
                                                "Settings/Settings-2025-03-01.log");
 }
 
+static_assert(std::constructible_from<KRLogger, platform::Bundle, std::nullptr_t>, "null takes the filter away");
+
 TEST_F(KRLoggerTest, FilterCanBeReplacedWhileOthersLog) {
     struct Filter : KRLogFilterProtocol {
         explicit Filter(bool passes) : passes(passes) {}

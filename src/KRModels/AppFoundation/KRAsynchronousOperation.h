@@ -2,8 +2,12 @@
 // Work that goes on after the call that starts it, and that a queue runs in turn and after other such work.
 //
 //     struct Download : KRAsynchronousOperation {
-//         void executeAsyncronousBlock() override { client.get(url, [this](auto) { finish(); }); }
+//         void executeAsyncronousBlock() override {
+//             client.get(url, [download = shared_from_this()](auto) { download->finish(); });
+//         }
 //     };
+//
+// The work keeps its operation: once that is cancelled, its queue lets go of it.
 
 #include "platform/Promise.h"
 
@@ -12,7 +16,7 @@
 namespace kestovane {
 
 /// Runs once. Safe from any thread.
-class KRAsynchronousOperation {
+class KRAsynchronousOperation : public std::enable_shared_from_this<KRAsynchronousOperation> {
 public:
     virtual ~KRAsynchronousOperation() = default;
 

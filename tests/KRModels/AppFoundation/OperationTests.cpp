@@ -56,6 +56,25 @@ TEST(KRAsynchronousOperationTest, AReadyOneIsFinishedAtOnce) {
     next->finish(); // or the queue keeps it
 }
 
+TEST(KRAsynchronousOperationTest, ItsWorkMayEndAfterACancel) {
+    struct Download : KRAsynchronousOperation {
+        explicit Download(platform::Promise<> answer) : answer(std::move(answer)) {}
+        const platform::Promise<> answer;
+        void executeAsyncronousBlock() override {
+            answer.then([download = shared_from_this()](const auto&) { download->finish(); });
+        }
+    };
+    const platform::Promise<> answer;
+    auto download = std::make_shared<Download>(answer);
+    const std::weak_ptr<Download> weak = download;
+    download->main();
+    download->cancel();
+    download.reset(); // as its queue does
+    ASSERT_FALSE(weak.expired());
+    answer.resolve();
+    EXPECT_TRUE(weak.expired());
+}
+
 TEST(PoolTest, HandsOutWhatIsFree) {
     Pool<int> pool({1, 2});
     EXPECT_EQ(pool.acquire(), 1);
