@@ -28,8 +28,10 @@ if(TELLUN_OPENSSL_ROOT)
   set(CMAKE_SKIP_RPATH ON) # CMake's own would warn that the system's OpenSSL is hidden, which is the aim
 endif()
 
+# tellun_sources(VARIABLE [patterns…]): all sources of this folder, and the other files that match.
 function(tellun_sources variable)
-  file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp ${CMAKE_CURRENT_SOURCE_DIR}/*.c)
+  list(TRANSFORM ARGN PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp ${CMAKE_CURRENT_SOURCE_DIR}/*.c ${ARGN})
   # A folder below with a CMakeLists.txt of its own is a module of its own.
   file(GLOB_RECURSE nested CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
   foreach(list_file ${nested})
@@ -40,18 +42,23 @@ function(tellun_sources variable)
   set(${variable} ${found} PARENT_SCOPE)
 endfunction()
 
-# tellun_module(NAME [libraries…]): all sources of this folder as the static library tellun_NAME.
+# tellun_module(NAME [libraries…]): all sources of this folder as the static library tellun_NAME. A header beside which
+# no source stands gets one of a single line, so that every header is known to compile alone.
 function(tellun_module name)
-  tellun_sources(sources)
-  if(sources)
-    add_library(tellun_${name} STATIC ${sources})
-    target_include_directories(tellun_${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
-    target_link_libraries(tellun_${name} PUBLIC ${ARGN})
-  else()
-    add_library(tellun_${name} INTERFACE)
-    target_include_directories(tellun_${name} INTERFACE ${CMAKE_SOURCE_DIR}/src)
-    target_link_libraries(tellun_${name} INTERFACE ${ARGN})
-  endif()
+  tellun_sources(sources *.h)
+  foreach(header ${sources})
+    string(REGEX REPLACE "\\.h$" ".cpp" own_source ${header})
+    if(NOT own_source IN_LIST sources)
+      file(RELATIVE_PATH place ${CMAKE_CURRENT_SOURCE_DIR} ${header})
+      string(MAKE_C_IDENTIFIER ${place} source)
+      file(RELATIVE_PATH place ${CMAKE_CURRENT_BINARY_DIR} ${header}) # the same in all clones, for the compiler cache
+      file(CONFIGURE OUTPUT ${source}.cpp CONTENT "#include \"${place}\"\n")
+      list(APPEND sources ${CMAKE_CURRENT_BINARY_DIR}/${source}.cpp)
+    endif()
+  endforeach()
+  add_library(tellun_${name} STATIC ${sources})
+  target_include_directories(tellun_${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
+  target_link_libraries(tellun_${name} PUBLIC ${ARGN})
 endfunction()
 
 # tellun_test(NAME [libraries…]): all sources of this folder as the test program test_NAME.

@@ -7,7 +7,7 @@
 #include <ranges>
 #include <type_traits>
 
-namespace kestovane {
+namespace kestovane::EmptyValue {
 
 template <class T>
 concept EmptyValueRepresentable = std::default_initializable<T> &&
@@ -55,4 +55,4 @@ std::optional<T> filter(std::optional<T> value, Predicate&& isKept) {
     return value && std::invoke(isKept, *value) ? std::move(value) : std::nullopt;
 }
 
-} // namespace kestovane
+} // namespace kestovane::EmptyValue

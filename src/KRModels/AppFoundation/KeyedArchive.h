@@ -1,14 +1,15 @@
 #pragma once
 // Values in a dictionary, under the names of an enumeration's cases:
 //
-//     encode(archive, count, CodingKeys::count);
-//     auto count = decodeInteger(archive, CodingKeys::count);
+//     KeyedArchive::encode(archive, count, CodingKeys::count);
+//     auto count = KeyedArchive::decodeInteger(archive, CodingKeys::count);
 
 #include "coding/Enum.h"
 #include "platform/Property.h"
 
-namespace kestovane {
+namespace kestovane::KeyedArchive {
 
+/// Null when there is none.
 template <coding::ListedEnum Key>
 const platform::Property* find(const platform::PropertyMap& archive, Key key) {
     auto found = archive.find(std::string(coding::rawValue(key)));
@@ -19,11 +20,19 @@ template <class T, coding::ListedEnum Key>
 void encode(platform::PropertyMap& archive, T value, Key forKey) {
     archive.insert_or_assign(std::string(coding::rawValue(forKey)), platform::Property(std::move(value)));
 }
+/// An absent value takes the place of an earlier one, too.
+template <class T, coding::ListedEnum Key>
+void encode(platform::PropertyMap& archive, std::optional<T> value, Key forKey) {
+    if (value)
+        encode(archive, *std::move(value), forKey);
+    else
+        archive.erase(std::string(coding::rawValue(forKey)));
+}
 
 /// 0 when there is none.
 template <coding::ListedEnum Key>
 std::int64_t decodeInteger(const platform::PropertyMap& archive, Key forKey) {
-    const auto* value = find(archive, forKey);
+    const platform::Property* value = find(archive, forKey);
     return value ? value->number<std::int64_t>().value_or(0) : 0;
 }
 template <coding::ListedEnum Key>
@@ -33,7 +42,7 @@ bool decodeBool(const platform::PropertyMap& archive, Key forKey) {
 /// Absent also when the value is of another kind.
 template <class T, coding::ListedEnum Key>
 std::optional<T> decodeObject(const platform::PropertyMap& archive, Key forKey) {
-    const auto* value = find(archive, forKey);
+    const platform::Property* value = find(archive, forKey);
     const T* object = value ? value->as<T>() : nullptr;
     return object ? std::optional<T>(*object) : std::nullopt;
 }
@@ -51,4 +60,4 @@ std::optional<std::vector<T>> decodeObjects(const platform::PropertyMap& archive
     return objects;
 }
 
-} // namespace kestovane
+} // namespace kestovane::KeyedArchive

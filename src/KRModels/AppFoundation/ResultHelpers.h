@@ -1,17 +1,17 @@
 #pragma once
 // What follows from a result, without a branch at every step:
 //
-//     return map(lookUp(host), [](const Address& a) { return a.text(); });
+//     return ResultHelpers::map(lookUp(host), [](const Address& a) { return a.text(); });
 //
-// A closure that may fail returns a result itself. Alternatives are closures too, called only when they are needed.
-// What would get or throw elsewhere is the result as it is.
+// A closure that may fail returns a result itself, and gets nothing when a success has no value. Alternatives are
+// closures too, called only when they are needed. What would get or throw elsewhere is the result as it is.
 
 #include "AsyncVanto/SequenceOperations.h"
 #include "KRLog/CallSite.h"
 
 #include <optional>
 
-namespace kestovane {
+namespace kestovane::ResultHelpers {
 
 /// Any error at all, as an error.
 using AnyError = platform::Error;
@@ -55,18 +55,25 @@ template <class T>
 bool isFailure(const platform::Result<T>& result) {
     return !result;
 }
+template <class T, class Use>
+decltype(auto) invokeWithValue(const platform::Result<T>& success, Use&& use) {
+    if constexpr (std::is_void_v<T>)
+        return std::invoke(use);
+    else
+        return std::invoke(use, *success);
+}
 template <class T, class Success, class Failure>
 auto analysis(const platform::Result<T>& result, Success&& ifSuccess, Failure&& ifFailure) {
-    return result ? std::invoke(ifSuccess, *result) : std::invoke(ifFailure, result.error());
+    return result ? invokeWithValue(result, ifSuccess) : std::invoke(ifFailure, result.error());
 }
 
 // MARK: going on from a success
 
 template <class T, class Transform>
 auto map(const platform::Result<T>& result, Transform&& transform) {
-    using Outcome = decltype(outcomeOf([&] { return std::invoke(transform, *result); }));
-    return result ? outcomeOf([&] { return std::invoke(transform, *result); })
-                  : Outcome(platform::fail(result.error()));
+    auto go = [&] { return invokeWithValue(result, transform); };
+    using Outcome = decltype(outcomeOf(go));
+    return result ? outcomeOf(go) : Outcome(platform::fail(result.error()));
 }
 template <class T, class Transform>
 auto flatMap(const platform::Result<T>& result, Transform&& transform) {
@@ -112,4 +119,4 @@ platform::Result<T> recoverWith(platform::Result<T> result, Alternative&& altern
     return result ? std::move(result) : platform::Result<T>(std::invoke(alternative));
 }
 
-} // namespace kestovane
+} // namespace kestovane::ResultHelpers

@@ -1,29 +1,32 @@
 #pragma once
-// Streams that push: whoever observes one is called for each value, on the thread that sends it, and once for the end.
+// Streams that push: whoever observes one is called for each value, and once for the end.
 //
 //     Signal<int> taps;
 //     auto observation = taps.stream().start([](const StreamEvent<int>& event) { … }); // until it is released
 //     taps.send(1);
 //
 // A stream is a recipe. Each start is a run of its own, unless a signal is behind it: then all hear the same.
+//
+// Any thread may send. An observer gets one event after the other, on the thread that sends it; what comes while it is
+// busy, from another thread or from itself, is handed over when it returns, by the thread that it keeps busy. So nobody
+// waits for an observer, and `send` may return before its event has arrived.
 
 #include "AsyncVanto/Atomic.h"
+#include "AsyncVanto/Turns.h"
 #include "KRModels/AppFoundation/EmptyValue.h"
 #include "platform/Context.h"
 
-#include <atomic>
 #include <deque>
 #include <list>
 #include <map>
 #include <variant>
 
-namespace kestovane {
+/// The operations on streams are here, and found by their arguments: `flatMap(taps.stream(), …)`.
+namespace kestovane::Signals {
 
 /// A value; nothing at the end; an error in place of the end, `platform::ErrCanceled` for an interruption.
 template <class T>
 using StreamEvent = platform::Result<std::optional<T>>;
-template <class T>
-using StreamObserver = std::function<void(const StreamEvent<T>&)>;
 
 template <class T>
 bool isEnd(const StreamEvent<T>& event) {
@@ -35,6 +38,32 @@ StreamEvent<U> endOf(const StreamEvent<T>& event) {
     return event ? StreamEvent<U>(std::nullopt) : platform::fail(event.error());
 }
 
+/// Where the events of one run go. Copies are the same observer.
+template <class T>
+class StreamObserver {
+public:
+    using Handler = std::function<void(const StreamEvent<T>&)>;
+    explicit StreamObserver(Handler handler) : handler_(std::make_shared<const Handler>(std::move(handler))) {}
+
+    void operator()(const StreamEvent<T>& event) const {
+        add(event);
+        turns.run();
+    }
+    /// The event arrives with the next run of the turns.
+    void add(const StreamEvent<T>& event) const {
+        turns.add([turns = turns, handler = handler_, event] {
+            if (isEnd(event)) turns.end();
+            (*handler)(event);
+        });
+    }
+
+    /// The handler's. Whoever makes one stream of several changes its state there, too.
+    const Turns turns;
+
+private:
+    std::shared_ptr<const Handler> handler_;
+};
+
 template <class T>
 class Stream {
 public:
@@ -43,14 +72,12 @@ public:
     using Source = std::function<std::shared_ptr<void>(const StreamObserver<T>&)>;
     explicit Stream(Source source) : source_(std::move(source)) {}
 
-    /// Nothing follows an end, or the release of the returned handle.
-    [[nodiscard]] std::shared_ptr<void> start(StreamObserver<T> observer) const {
-        auto isOver = std::make_shared<std::atomic<bool>>(false);
-        auto run = source_([isOver, observer = std::move(observer)](const StreamEvent<T>& event) {
-            if (isEnd(event) ? !isOver->exchange(true) : !isOver->load()) observer(event);
-        });
-        return {nullptr, [isOver, run = std::move(run)](void*) mutable {
-                    *isOver = true;
+    /// Nothing follows an end. Releasing the returned handle ends the run: then only a call that has begun on another
+    /// thread goes on.
+    [[nodiscard]] std::shared_ptr<void> start(typename StreamObserver<T>::Handler handler) const {
+        const StreamObserver<T> observer(std::move(handler));
+        return {nullptr, [turns = observer.turns, run = source_(observer)](void*) mutable {
+                    turns.end();
                     run.reset();
                 }};
     }
@@ -59,19 +86,12 @@ private:
     Source source_;
 };
 
-/// Where events are sent from. Copies are the same signal; safe from any thread.
+/// Where events are sent from. Copies are the same signal.
 template <class T>
 class Signal {
 public:
     void send(const StreamEvent<T>& event) const {
-        std::list<StreamObserver<T>> observers;
-        {
-            std::lock_guard guard(state_->mutex);
-            if (state_->isOver) return;
-            observers = state_->observers;
-            state_->isOver = isEnd(event);
-        }
-        for (const auto& observer : observers) observer(event);
+        for (const auto& observer : add(event)) observer.turns.run();
     }
 
     /// Who comes after the end is interrupted at once.
@@ -93,6 +113,18 @@ public:
     }
 
 private:
+    template <class>
+    friend class MutableProperty;
+
+    /// All observers get the events in the same order. Returns those whose turns are now to run.
+    std::list<StreamObserver<T>> add(const StreamEvent<T>& event) const {
+        std::lock_guard guard(state_->mutex);
+        if (state_->isOver) return {};
+        state_->isOver = isEnd(event);
+        for (const auto& observer : state_->observers) observer.add(event);
+        return state_->observers;
+    }
+
     struct State {
         std::mutex mutex;
         std::list<StreamObserver<T>> observers;
@@ -101,7 +133,7 @@ private:
     std::shared_ptr<State> state_ = std::make_shared<State>();
 };
 
-/// A value that tells of its changes. Copies are the same property.
+/// A value that tells of its changes, the last of which is the value as it is. Copies are the same property.
 template <class T>
 class MutableProperty {
 public:
@@ -109,15 +141,25 @@ public:
 
     T value() const { return value_->value(); }
     void setValue(T value) const {
-        value_->setValue(value);
-        changes_.send(StreamEvent<T>(std::move(value)));
+        const auto observers = value_->modify([&](T& now) {
+            auto told = changes_.add(StreamEvent<T>(value));
+            std::swap(now, value);
+            return told;
+        });
+        for (const auto& observer : observers) observer.turns.run();
     }
     Stream<T> signal() const { return changes_.stream(); }
-    /// Begins with the value as it is.
+    /// Begins with the value as it is, before `start` returns.
     Stream<T> producer() const {
         return Stream<T>([*this](const StreamObserver<T>& observer) {
-            observer(StreamEvent<T>(value()));
-            return changes_.stream().start(observer);
+            std::shared_ptr<void> run;
+            observer.turns([&] { // nobody else has its turn yet: changes come behind the value
+                value_->withValue([&](const T& now) {
+                    observer.add(StreamEvent<T>(now));
+                    run = changes_.stream().start(observer);
+                });
+            });
+            return run;
         });
     }
 
@@ -177,7 +219,7 @@ Stream<std::monostate> ignoreValues(const Stream<T>& stream) {
 }
 template <class T>
 Stream<T> skipEmpty(const Stream<T>& stream) {
-    return compactMap(stream, [](const T& value) { return nilIfEmpty(value); });
+    return compactMap(stream, [](const T& value) { return EmptyValue::nilIfEmpty(value); });
 }
 
 // MARK: two streams
@@ -212,24 +254,23 @@ Stream<std::pair<U, T>> leftZip(const Stream<T>& stream, const Stream<U>& with) 
         bool othersEnded = false, ownEnded = false;
     };
     return Stream<Pair>([=](const StreamObserver<Pair>& observer) {
-        auto waiting = std::make_shared<Atomic<State>>();
+        auto waiting = std::make_shared<State>(); // changes in the observer's turns
         auto take = [=](const auto& event, auto values, bool State::* ended) {
-            if (!event) return observer(platform::fail(event.error()));
-            std::optional<Pair> pair;
-            bool isOver = waiting->modify([&](State& state) {
+            observer.turns([=] {
+                if (!event) return observer(platform::fail(event.error()));
+                State& state = *waiting;
                 if (*event)
                     (state.*values).push_back(**event);
                 else
                     state.*ended = true;
                 if (!state.others.empty() && !state.own.empty()) {
-                    pair.emplace(std::move(state.others.front()), std::move(state.own.front()));
+                    observer(StreamEvent<Pair>(Pair(state.others.front(), state.own.front())));
                     state.others.pop_front();
                     state.own.pop_front();
                 }
-                return (state.othersEnded && state.others.empty()) || (state.ownEnded && state.own.empty());
+                if ((state.othersEnded && state.others.empty()) || (state.ownEnded && state.own.empty()))
+                    observer(std::nullopt);
             });
-            if (pair) observer(StreamEvent<Pair>(std::move(pair)));
-            if (isOver) observer(std::nullopt);
         };
         auto running = stream.start([=](const StreamEvent<T>& e) { take(e, &State::own, &State::ownEnded); });
         auto other = with.start([=](const StreamEvent<U>& e) { take(e, &State::others, &State::othersEnded); });
@@ -241,7 +282,7 @@ Stream<std::pair<U, T>> leftZip(const Stream<T>& stream, const Stream<U>& with) 
 
 /// What becomes of the earlier inner streams when the next one comes.
 enum class FlattenStrategy {
-    merge,  // they go on beside it
+    merge, // they go on beside it
     concat, // it waits for their ends
     latest, // they are dropped
 };
@@ -251,75 +292,49 @@ template <class T, class Transform>
 auto flatMap(const Stream<T>& stream, FlattenStrategy strategy, Transform transform) {
     using Inner = std::invoke_result_t<Transform&, const T&>;
     using U = typename Inner::Value;
-    struct State {
-        std::map<int, std::shared_ptr<void>> running; // by number
-        std::deque<Inner> waiting;
-        int next = 0;
-        bool outerEnded = false;
-    };
+    /// Only used in the observer's turns: what an inner stream sends at once comes when it has been started.
     struct Run : std::enable_shared_from_this<Run> {
-        StreamObserver<U> observer;
-        FlattenStrategy strategy;
-        Atomic<State> state;
+        Run(const StreamObserver<U>& observer, FlattenStrategy strategy, const Transform& transform)
+            : observer(observer), strategy(strategy), transform(transform) {}
 
-        void add(Inner inner) {
-            std::map<int, std::shared_ptr<void>> dropped; // goes without the lock
-            auto number = state.modify([&](State& now) -> std::optional<int> {
-                if (strategy == FlattenStrategy::latest) dropped.swap(now.running);
-                if (strategy == FlattenStrategy::concat && !now.running.empty()) {
-                    now.waiting.push_back(inner);
-                    return std::nullopt;
-                }
-                now.running[now.next] = nullptr;
-                return now.next++;
-            });
-            if (!number) return;
-            auto handle = inner.start([weak = this->weak_from_this(), number = *number](const StreamEvent<U>& event) {
-                if (auto run = weak.lock()) run->take(number, event);
-            });
-            state.modify([&](State& now) {
-                if (auto place = now.running.find(*number); place != now.running.end()) place->second.swap(handle);
-            });
-        }
-        void take(int number, const StreamEvent<U>& event) {
-            bool isCurrent = state.withValue([&](const State& now) { return now.running.contains(number); });
-            if (!isCurrent) return;
-            if (event && !*event)
-                end(number);
+        const StreamObserver<U> observer;
+        const FlattenStrategy strategy;
+        Transform transform;
+        std::map<std::uint64_t, std::shared_ptr<void>> running; // by number
+        std::deque<Inner> waiting;
+        std::uint64_t next = 0;
+        bool outerEnded = false;
+
+        void take(const StreamEvent<T>& event) {
+            if (!event) return observer(platform::fail(event.error()));
+            if (*event)
+                waiting.push_back(transform(**event));
             else
-                observer(event);
+                outerEnded = true;
+            goOn();
         }
-        /// The end of an inner stream, or of the outer one.
-        void end(std::optional<int> number) {
-            std::shared_ptr<void> ended;
-            std::optional<Inner> next;
-            bool isOver = state.modify([&](State& now) {
-                if (number)
-                    ended = std::move(now.running.extract(*number).mapped());
-                else
-                    now.outerEnded = true;
-                if (now.running.empty() && !now.waiting.empty()) {
-                    next = std::move(now.waiting.front());
-                    now.waiting.pop_front();
-                }
-                return now.outerEnded && now.running.empty() && !next;
-            });
-            if (next) add(std::move(*next));
-            if (isOver) observer(std::nullopt);
+        void take(std::uint64_t number, const StreamEvent<U>& event) {
+            if (!running.contains(number)) return; // dropped for a newer one
+            if (!event || *event) return observer(event);
+            running.erase(number);
+            goOn();
+        }
+        void goOn() {
+            if (!waiting.empty() && (strategy != FlattenStrategy::concat || running.empty())) {
+                if (strategy == FlattenStrategy::latest) running.clear();
+                const std::uint64_t number = next++;
+                running[number] =
+                    waiting.front().start([weak = this->weak_from_this(), number](const StreamEvent<U>& event) {
+                        if (auto run = weak.lock()) run->observer.turns([=] { run->take(number, event); });
+                    });
+                waiting.pop_front();
+            }
+            if (outerEnded && running.empty()) observer(std::nullopt);
         }
     };
     return Stream<U>([=](const StreamObserver<U>& observer) {
-        auto run = std::make_shared<Run>();
-        run->observer = observer;
-        run->strategy = strategy;
-        auto outer = stream.start([=](const StreamEvent<T>& event) mutable {
-            if (!event)
-                run->observer(platform::fail(event.error()));
-            else if (*event)
-                run->add(transform(**event));
-            else
-                run->end(std::nullopt);
-        });
+        auto run = std::make_shared<Run>(observer, strategy, transform);
+        auto outer = stream.start([=](const StreamEvent<T>& event) { run->observer.turns([=] { run->take(event); }); });
         return std::make_shared<std::pair<std::shared_ptr<Run>, std::shared_ptr<void>>>(run, outer);
     });
 }
@@ -369,5 +384,16 @@ template <class A, class B, class Transform>
 auto switchMapCurriedZip(const Stream<std::pair<A, B>>& stream, Transform transform) {
     return flatMapCurriedZip(stream, FlattenStrategy::latest, std::move(transform));
 }
+
+} // namespace kestovane::Signals
+
+namespace kestovane {
+
+using Signals::FlattenStrategy;
+using Signals::MutableProperty;
+using Signals::Signal;
+using Signals::Stream;
+using Signals::StreamEvent;
+using Signals::StreamObserver;
 
 } // namespace kestovane

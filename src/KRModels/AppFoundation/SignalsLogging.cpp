@@ -1,6 +1,6 @@
 #include "KRModels/AppFoundation/SignalsLogging.h"
 
-namespace kestovane {
+namespace kestovane::Signals {
 
 namespace {
 
@@ -33,4 +33,4 @@ void logStreamEvent(StreamEventKind kind, const std::string& identifier, const s
     logger.verbose(text, {}, site);
 }
 
-} // namespace kestovane
+} // namespace kestovane::Signals

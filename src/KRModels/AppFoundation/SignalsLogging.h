@@ -9,7 +9,7 @@
 
 #include <set>
 
-namespace kestovane {
+namespace kestovane::Signals {
 
 /// `terminated` follows each of the three ends, and `disposed` the end or the observer's own.
 CODING_ENUM_NAMES(StreamEventKind, starting, started, value, completed, failed, interrupted, terminated, disposed)
@@ -86,4 +86,4 @@ Stream<T> log(const Stream<T>& stream, std::string message, std::optional<DiagLo
     });
 }
 
-} // namespace kestovane
+} // namespace kestovane::Signals

@@ -27,6 +27,11 @@ public:
     /// The time since the start. It goes on all the same.
     std::uint64_t stop() const;
 
+    // Its times in larger units, cut off.
+    static constexpr std::uint64_t micros(std::uint64_t nanoseconds) { return nanoseconds / 1'000; }
+    static constexpr std::uint64_t milis(std::uint64_t nanoseconds) { return nanoseconds / 1'000'000; }
+    static constexpr std::uint64_t seconds(std::uint64_t nanoseconds) { return nanoseconds / 1'000'000'000; }
+
 private:
     explicit DispatchTimeChrono(platform::Clock& clock) : clock_(clock), startTime_(clock.now()) {}
 
@@ -38,10 +43,5 @@ private:
     const platform::Instant startTime_;
     Atomic<Laps> laps_{Laps{startTime_, {}}};
 };
-
-// A number of nanoseconds in larger units, cut off.
-constexpr std::uint64_t micros(std::uint64_t nanoseconds) { return nanoseconds / 1'000; }
-constexpr std::uint64_t milis(std::uint64_t nanoseconds) { return nanoseconds / 1'000'000; }
-constexpr std::uint64_t seconds(std::uint64_t nanoseconds) { return nanoseconds / 1'000'000'000; }
 
 } // namespace kestovane

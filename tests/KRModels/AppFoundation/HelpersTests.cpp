@@ -3,6 +3,7 @@
 #include "KRModels/AppFoundation/Collections.h"
 #include "KRModels/AppFoundation/CountryCodes.h"
 #include "KRModels/AppFoundation/EmptyValue.h"
+#include "KRModels/AppFoundation/KeyedArchive.h"
 #include "KRModels/AppFoundation/ResultHelpers.h"
 
 #include <gtest/gtest.h>
@@ -54,6 +55,7 @@ TEST(CountryCodesTest, CodesAndLists) {
 }
 
 TEST(ResultHelpersTest, AlternativesAreOnlyCalledWhenNeeded) {
+    using namespace ResultHelpers;
     const platform::Error broken("broken");
     const Result<int> good = 1, bad = platform::fail(broken);
     auto never = []() -> int { std::abort(); };
@@ -63,6 +65,8 @@ TEST(ResultHelpersTest, AlternativesAreOnlyCalledWhenNeeded) {
     EXPECT_EQ(*fanout(good, [] { return 'a'; }), std::pair(1, 'a'));
     EXPECT_TRUE(fanout(good, [&]() -> Result<int> { return platform::fail(broken); }).error().is(broken));
     EXPECT_EQ(map(good, [](int n) -> Result<std::string> { return std::string(n, 'x'); }), "x");
+    EXPECT_EQ(map(Result<>(), [] { return 3; }), 3);
+    EXPECT_EQ(analysis(Result<>(), [] { return "done"; }, [](const auto&) { return "failed"; }), std::string("done"));
     EXPECT_TRUE(resultOf(std::optional<int>(), [&] { return broken; }).error().is(broken));
 
     const platform::Error placed = error("text", {"file", "function", 7});
@@ -72,10 +76,30 @@ TEST(ResultHelpersTest, AlternativesAreOnlyCalledWhenNeeded) {
 }
 
 TEST(EmptyValueTest, OfOptionals) {
+    using namespace EmptyValue;
     EXPECT_EQ(valueOrEmpty(std::optional<std::string>()), "");
     EXPECT_EQ(valueOrEmpty(std::optional<bool>()), false);
     EXPECT_EQ(nilIfEmpty(0), std::nullopt);
     EXPECT_EQ(nilIfEmpty(std::string("a")), "a");
     EXPECT_TRUE(isEmpty(std::optional(std::vector<int>())));
     EXPECT_EQ(filter(std::optional(3), [](int n) { return n > 3; }), std::nullopt);
+}
+
+namespace {
+CODING_ENUM_NAMES(CodingKeys, count, name, hosts)
+}
+
+TEST(KeyedArchiveTest, ValuesComeBackUnderTheirKeys) {
+    using namespace KeyedArchive;
+    platform::PropertyMap archive;
+    encode(archive, 5, CodingKeys::count);
+    encode(archive, std::optional<std::string>("a"), CodingKeys::name);
+    encode(archive, platform::PropertyList{"b", "c"}, CodingKeys::hosts);
+    EXPECT_EQ(decodeInteger(archive, CodingKeys::count), 5);
+    EXPECT_TRUE(decodeBool(archive, CodingKeys::count));
+    EXPECT_EQ(decodeObject<std::string>(archive, CodingKeys::name), "a");
+    EXPECT_EQ(decodeObjects<std::string>(archive, CodingKeys::hosts), (std::vector<std::string>{"b", "c"}));
+    EXPECT_FALSE(decodeObjects<std::int64_t>(archive, CodingKeys::hosts));
+    encode(archive, std::optional<std::string>(), CodingKeys::name);
+    EXPECT_FALSE(decodeObject<std::string>(archive, CodingKeys::name));
 }

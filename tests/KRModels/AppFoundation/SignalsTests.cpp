@@ -4,6 +4,7 @@
 #include "KRModels/AppFoundation/SignalsLogging.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace kestovane;
 
@@ -86,7 +87,7 @@ TEST(SignalsTest, InnerStreamsByStrategy) {
         EXPECT_EQ(record.events, events);
     }
     Signal<int> outer;
-    Record record(switchMap(outer.stream(), [](int n) { return identityProducer(10 * n); }));
+    Record record(switchMap(outer.stream(), [](int n) { return Signals::identityProducer(10 * n); }));
     outer.send(1);
     outer.send(2);
     outer.send(platform::fail(broken));
@@ -107,7 +108,31 @@ TEST(SignalsTest, ReleasedRunsAreOver) {
     Record values(property.producer());
     property.setValue(5);
     EXPECT_EQ(values.events, "0 5 ");
-    EXPECT_EQ(Record(identitySignal(1)).events, "context canceled ");
+    EXPECT_EQ(Record(Signals::identitySignal(1)).events, "context canceled ");
+}
+
+TEST(SignalsTest, AnObserverGetsOneEventAfterTheOther) {
+    const MutableProperty<int> property;
+    std::string events;
+    auto run = property.producer().start([&](const StreamEvent<int>& event) {
+        events += "<" + text(**event);
+        if (**event == 0) property.setValue(1);                                 // in the midst of its first event
+        if (**event == 1) std::thread([&] { property.setValue(2); }).join();    // which must not wait for it
+        events += ">";
+    });
+    EXPECT_EQ(events, "<0><1><2>");
+}
+
+TEST(SignalsTest, ThousandsOfStreamsWaitForTheirTurn) {
+    const Signal<int> outer, first;
+    int count = 0;
+    auto streams = flatMap(outer.stream(), FlattenStrategy::concat,
+                           [&](int n) { return n == 0 ? first.stream() : Signals::identityProducer(n); });
+    auto run = streams.start([&](const StreamEvent<int>& event) { count += !Signals::isEnd<int>(event); });
+    for (int i = 0; i <= 100'000; ++i) outer.send(i);
+    EXPECT_EQ(count, 0);
+    first.send(std::nullopt);
+    EXPECT_EQ(count, 100'000);
 }
 
 TEST(SignalsTest, EventsInTheLog) {

@@ -37,7 +37,7 @@ TEST(DispatchTimeChronoTest, Laps) {
     EXPECT_EQ(chrono.minLapTime(), 3u);
     EXPECT_EQ(chrono.maxLapTime(), 5u);
     EXPECT_EQ(chrono.avgLapTime(), 4u);
-    EXPECT_EQ(milis(chrono.stop()), 1000u);
+    EXPECT_EQ(chrono.milis(chrono.stop()), 1000u);
 }
 
 TEST(OnboardingTest, FromTheApiToTheSetOfFinishedTasks) {
