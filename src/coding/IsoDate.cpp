@@ -32,10 +32,7 @@ std::optional<platform::Date> fromIsoText(std::string_view text) {
 Json Codec<IsoDate>::encode(const IsoDate& date) { return isoText(date); }
 
 Result<IsoDate> Codec<IsoDate>::decode(const Json& json, const Path& path) {
-    Result<std::string> text = coding::decode<std::string>(json, path);
-    if (!text) return platform::fail(text.error());
-    if (auto date = fromIsoText(*text)) return IsoDate(*date);
-    return platform::fail(decodingError(DecodingError::Kind::dataCorrupted, path, "not an ISO 8601 date"));
+    return decodeText<IsoDate>(json, path, fromIsoText, "not an ISO 8601 date");
 }
 
 } // namespace coding

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 namespace coding {
 
@@ -56,6 +57,73 @@ std::string textOf(const Json& json, Style style) {
     return json.dump(style == Style::pretty ? 2 : -1, ' ', false, Json::error_handler_t::replace);
 }
 
+namespace {
+
+/// Puts the document together. The library would look through all keys of an object for each one that it adds, and be
+/// busy for seconds with an object of many.
+class Builder final : public nlohmann::json_sax<Json> {
+public:
+    Json document;
+    std::size_t errorAt = 1; // counted from 1
+
+    bool null() override { return add(nullptr); }
+    bool boolean(bool value) override { return add(value); }
+    bool number_integer(std::int64_t value) override { return add(value); }
+    bool number_unsigned(std::uint64_t value) override { return add(value); }
+    bool number_float(double value, const std::string&) override { return add(value); }
+    bool string(std::string& value) override { return add(std::move(value)); }
+    bool binary(Json::binary_t&) override { return false; } // JSON has none
+    bool start_object(std::size_t) override { return open(Json::object()); }
+    bool end_object() override { return close(); }
+    bool start_array(std::size_t) override { return open(Json::array()); }
+    bool end_array() override { return close(); }
+
+    bool key(std::string& name) override {
+        auto& [object, places] = open_.back();
+        auto& members = object->get_ref<Json::object_t&>();
+        const auto [found, isNew] = places.emplace(name, members.size());
+        if (isNew) members.emplace_back(std::move(name), nullptr);
+        member_ = &members.begin()[static_cast<std::ptrdiff_t>(found->second)].second; // of two, the last one counts
+        return true;
+    }
+
+    bool parse_error(std::size_t position, const std::string&, const Json::exception&) override {
+        errorAt = std::max<std::size_t>(position, 1);
+        return false;
+    }
+
+private:
+    struct Open {
+        Json* value;
+        std::unordered_map<std::string, std::size_t> places; // of an object's keys
+    };
+
+    bool add(Json value) {
+        place(std::move(value));
+        return true;
+    }
+    bool open(Json value) {
+        open_.push_back({&place(std::move(value)), {}});
+        return true;
+    }
+    bool close() {
+        open_.pop_back();
+        return true;
+    }
+    Json& place(Json value) {
+        if (open_.empty()) return document = std::move(value);
+        Json& parent = *open_.back().value;
+        if (parent.is_object()) return *member_ = std::move(value);
+        parent.push_back(std::move(value));
+        return parent.back();
+    }
+
+    std::vector<Open> open_; // from the outermost in
+    Json* member_ = nullptr; // whose value comes next
+};
+
+} // namespace
+
 Result<Json> parse(std::string_view text, Rest rest) {
     // Nesting is checked first, on the text: the parser itself keeps its state on the heap, but what reads
     // and destroys the document recurses.
@@ -74,19 +142,14 @@ Result<Json> parse(std::string_view text, Rest rest) {
             if (--depth == 0 && rest == Rest::ignored) text = text.substr(0, i + 1);
         }
     }
-    try {
-        return Json::parse(text);
-    } catch (const Json::parse_error& error) {
-        // The library's own text quotes what it read last, which may be a password.
-        const std::string_view read = text.substr(0, error.byte ? error.byte - 1 : 0);
-        const auto line = 1 + std::count(read.begin(), read.end(), '\n');
-        const auto column = read.size() - (read.rfind('\n') + 1) + 1;
-        return fail(
-            decodingError(Kind::dataCorrupted, {},
-                          "not valid JSON at line " + std::to_string(line) + ", column " + std::to_string(column)));
-    } catch (const Json::exception&) {
-        return fail(decodingError(Kind::dataCorrupted, {}, "not valid JSON"));
-    }
+    Builder builder;
+    if (Json::sax_parse(text, &builder)) return std::move(builder.document);
+    // The library's own text quotes what it read last, which may be a password.
+    const std::string_view read = text.substr(0, builder.errorAt - 1);
+    const auto line = 1 + std::count(read.begin(), read.end(), '\n');
+    const auto column = read.size() - (read.rfind('\n') + 1) + 1;
+    return fail(decodingError(Kind::dataCorrupted, {},
+                              "not valid JSON at line " + std::to_string(line) + ", column " + std::to_string(column)));
 }
 
 Result<bool> Codec<bool>::decode(const Json& json, const Path& path) {
@@ -117,19 +180,13 @@ Result<platform::Date> Codec<platform::Date>::decode(const Json& json, const Pat
 }
 
 Result<platform::Uuid> Codec<platform::Uuid>::decode(const Json& json, const Path& path) {
-    Result<std::string> text = Codec<std::string>::decode(json, path);
-    if (!text) return fail(text.error());
-    if (auto uuid = platform::Uuid::parse(*text)) return *uuid;
-    return fail(decodingError(Kind::dataCorrupted, path, "not a UUID"));
+    return decodeText<platform::Uuid>(json, path, platform::Uuid::parse, "not a UUID");
 }
 
 Json Codec<platform::Bytes>::encode(const platform::Bytes& bytes) { return base64(bytes); }
 
 Result<platform::Bytes> Codec<platform::Bytes>::decode(const Json& json, const Path& path) {
-    Result<std::string> text = Codec<std::string>::decode(json, path);
-    if (!text) return fail(text.error());
-    if (auto bytes = fromBase64(*text)) return std::move(*bytes);
-    return fail(decodingError(Kind::dataCorrupted, path, "not valid Base64"));
+    return decodeText<platform::Bytes>(json, path, fromBase64, "not valid Base64");
 }
 
 namespace {

@@ -128,6 +128,15 @@ struct Codec<Json> {
     static Result<Json> decode(const Json& json, const Path&) { return json; }
 };
 
+/// For values whose JSON is a text: what `read` makes of it, which may be nothing. That fails with `problem`.
+template <class T, class Read>
+Result<T> decodeText(const Json& json, const Path& path, const Read& read, std::string problem) {
+    Result<std::string> text = Codec<std::string>::decode(json, path);
+    if (!text) return platform::fail(text.error());
+    if (auto value = read(*text)) return T(std::move(*value));
+    return platform::fail(decodingError(DecodingError::Kind::dataCorrupted, path, std::move(problem)));
+}
+
 Result<std::int64_t> decodeSigned(const Json&, const Path&, std::int64_t lowest, std::int64_t highest);
 Result<std::uint64_t> decodeUnsigned(const Json&, const Path&, std::uint64_t highest);
 
@@ -206,9 +215,9 @@ struct Codec<std::vector<T>> {
 template <class T>
 struct Codec<std::map<std::string, T>> {
     static Json encode(const std::map<std::string, T>& values) {
-        Json object = Json::object();
+        Json::object_t object; // `Json` would compare each key with all before it
         for (const auto& [key, value] : values)
-            if ((object[key] = coding::encode<T>(value)).is_discarded()) return notEncodable();
+            if (object.emplace_back(key, coding::encode<T>(value)).second.is_discarded()) return notEncodable();
         return object;
     }
     static Result<std::map<std::string, T>> decode(const Json& json, const Path& path) {
@@ -276,7 +285,7 @@ struct Codec<T> {
     static Json encode(const T& record) {
         Json object = Json::object();
         bool isWhole = true;
-        T::codingFields([&]<class F>(std::string_view key, F T::* member) {
+        T::codingFields([&]<class F, class Owner>(std::string_view key, F Owner::* member) {
             if constexpr (isOptional<F>) {
                 if (!(record.*member)) return;
             }
@@ -298,7 +307,7 @@ struct Codec<T> {
         }
         T record{};
         std::optional<Error> error;
-        T::codingFields([&]<class F>(std::string_view key, F T::* member) {
+        T::codingFields([&]<class F, class Owner>(std::string_view key, F Owner::* member) {
             if (error) return;
             const Path here{&path, key, 0, T::codingName};
             const Json* value = fieldOf(*object, isOptional<F> || hasDefault<T>(key), here, error);

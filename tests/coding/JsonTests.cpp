@@ -112,6 +112,20 @@ TEST(JsonTest, MalformedInputFailsAtItsPlace) {
     EXPECT_FALSE(parse(std::string(513, '[') + std::string(513, ']')));
 }
 
+TEST(JsonTest, ObjectsMayHaveManyKeys) {
+    constexpr int count = 300'000;
+    std::string text = "{";
+    for (int i = 0; i < count; ++i) text += "\"" + std::to_string(i) + "\":0,";
+    text += R"("1":7})"; // of two values, the last one counts
+    const auto begin = std::chrono::steady_clock::now();
+    const auto json = parse(text);
+    // A look at all earlier keys for each one would take a minute.
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
+    ASSERT_TRUE(json);
+    EXPECT_EQ(json->size(), count);
+    EXPECT_EQ(json->at("1"), 7);
+}
+
 TEST(JsonTest, MessagesAreObjectsWithOneKey) {
     for (std::string text : {R"({"pause":{"seconds":60}})", R"({"resume":{}})", R"({"setMask":{"_0":-5}})"}) {
         auto command = fromJson<Command>(text);

@@ -22,8 +22,6 @@ using kestovane::Timestamp;
 coding::Json coding::Codec<Timestamp>::encode(const Timestamp& date) { return isoText(date); }
 
 platform::Result<Timestamp> coding::Codec<Timestamp>::decode(const Json& json, const Path& path) {
-    Result<std::string> text = coding::decode<std::string>(json, path);
-    if (!text) return platform::fail(text.error());
-    if (auto date = kestovane::getDateFromTimestamp(*text)) return Timestamp(*date);
-    return platform::fail(decodingError(DecodingError::Kind::dataCorrupted, path, "Invalid date format: " + *text));
+    const std::string shown = json.is_string() ? json.get<std::string>() : "";
+    return decodeText<Timestamp>(json, path, kestovane::getDateFromTimestamp, "Invalid date format: " + shown);
 }

@@ -48,8 +48,5 @@ using kestovane::DARESdnUnit;
 coding::Json coding::Codec<DARESdnUnit>::encode(const DARESdnUnit& unit) { return unit.rawValue(); }
 
 platform::Result<DARESdnUnit> coding::Codec<DARESdnUnit>::decode(const Json& json, const Path& path) {
-    Result<std::string> text = coding::decode<std::string>(json, path);
-    if (!text) return platform::fail(text.error());
-    if (auto unit = DARESdnUnit::fromRawValue(*text)) return *unit;
-    return platform::fail(decodingError(DecodingError::Kind::dataCorrupted, path, "a unit has a name"));
+    return decodeText<DARESdnUnit>(json, path, DARESdnUnit::fromRawValue, "a unit has a name");
 }
