@@ -16,17 +16,11 @@ bool isNameBefore(const std::string& lhs, const std::string& rhs, ClusterListSor
     return isReversed ? rhs < lhs : lhs < rhs;
 }
 
-/// For two different types. Some come neither before nor after each other.
 bool isTypeBefore(KRClusterType lhs, KRClusterType rhs) {
     using enum KRClusterType;
-    switch (lhs) {
-    case generic: return true;
-    case skyvaLine: return rhs != generic;
-    case obfuscated: return rhs != generic && rhs != skyvaLine;
-    case static_: return rhs == double_ || rhs == transit || rhs == exit;
-    case double_: return rhs == transit || rhs == exit;
-    default: return false;
-    }
+    constexpr KRClusterType types[] = {generic, skyvaLine, obfuscated,  static_, double_,
+                                       transit, exit,      dedicatedIp, region};
+    return std::ranges::find(types, lhs) < std::ranges::find(types, rhs);
 }
 
 bool isMultihopBefore(const KRCluster& lhs, const KRCluster& rhs, ClusterListSortOption sortOption) {

@@ -29,11 +29,14 @@ std::vector<std::string> split(std::string_view text, UBool (*isSeparator)(UChar
 }
 
 /// As searching compares them.
-std::vector<std::string> words(const std::string& text) {
-    std::vector<std::string> words = split(text, u_isUWhiteSpace);
+std::vector<std::string> words(const std::string& text, UBool (*isSeparator)(UChar32) = u_isUWhiteSpace) {
+    std::vector<std::string> words = split(text, isSeparator);
     for (std::string& word : words) word = normalized(word, Locale::preferred());
     return words;
 }
+
+/// Nobody types the apostrophe of "Côte d’Ivoire", or the "#" of a server's number.
+UBool isBetweenTypedWords(UChar32 character) { return u_isUWhiteSpace(character) || u_ispunct(character); }
 
 /// The country's three-letter code, or the code itself when it is none that is known.
 std::string longCode(const std::string& countryCode) {
@@ -84,12 +87,13 @@ std::set<std::string> searchStrings(const KRCluster::Location::Country::Region& 
 LocationSearch::LocationSearch(KRClusters clusters) : clusters_(std::move(clusters)) {
     for (const auto& cluster : clusters_) {
         std::string& all = words_.emplace_back();
-        for (const std::string& word : searchStrings(*cluster)) all.append(" ").append(word);
+        for (const std::string& text : searchStrings(*cluster))
+            for (const std::string& word : split(text, isBetweenTypedWords)) all.append(" ").append(word);
     }
 }
 
 KRClusters LocationSearch::matching(const std::string& searchTerm) const {
-    const std::vector<std::string> typed = words(searchTerm);
+    const std::vector<std::string> typed = words(searchTerm, isBetweenTypedWords);
     KRClusters found;
     for (std::size_t i = 0; i < clusters_.size(); ++i)
         if (std::ranges::all_of(typed,

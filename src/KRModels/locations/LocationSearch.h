@@ -23,7 +23,8 @@ public:
     /// Hand in a sorted list: its matches are then quickly sorted again.
     explicit LocationSearch(KRClusters clusters);
 
-    /// The locations that have, for every word of the term, a search string that begins with it; in the list's order.
+    /// The locations that have, for every word of the term, a word that begins with it; in the list's order.
+    /// Punctuation separates words, too.
     KRClusters matching(const std::string& searchTerm) const;
 
 private:

@@ -34,6 +34,7 @@ TEST(LocationOrder, PutsTypesFirstThenNamesOrLoads) {
         multihop(2, "DE", "Kiel", "Ames"),
         multihop(3, "DE", "Ulm", std::nullopt),
         multihop(4, "CH", "Genf", "Zion"),
+        cluster(record(12, "FR", "Metz", "dedicated_ip")),
         cluster(record(5, "FR", "Paris", "static")),
         cluster(record(6, "FR", "Lyon", "obfuscated")),
         cluster(record(7, "FR", "Nice", "skyva_line")),
@@ -43,17 +44,17 @@ TEST(LocationOrder, PutsTypesFirstThenNamesOrLoads) {
         cluster(record(11, "AT", "Vienna", "generic", 99)),
     };
     const std::tuple<ClusterListSortOption, const char*> orders[] = {
-        {{alphabetically, ascending}, "Vienna Älm Berlin Munich Nice Lyon Paris Ulm Kiel Bonn Genf"},
-        {{alphabetically, descending}, "Munich Berlin Älm Vienna Nice Lyon Paris Genf Ulm Bonn Kiel"},
-        {{byLoad, ascending}, "Vienna Munich Älm Berlin Nice Lyon Paris Ulm Kiel Bonn Genf"},
-        {{byLoad, descending}, "Vienna Älm Berlin Munich Nice Lyon Paris Ulm Bonn Kiel Genf"},
+        {{alphabetically, ascending}, "Vienna Älm Berlin Munich Nice Lyon Paris Ulm Kiel Bonn Genf Metz"},
+        {{alphabetically, descending}, "Munich Berlin Älm Vienna Nice Lyon Paris Genf Ulm Bonn Kiel Metz"},
+        {{byLoad, ascending}, "Vienna Munich Älm Berlin Nice Lyon Paris Ulm Kiel Bonn Genf Metz"},
+        {{byLoad, descending}, "Vienna Älm Berlin Munich Nice Lyon Paris Ulm Bonn Kiel Genf Metz"},
     };
     for (const auto& [option, expected] : orders) {
         KRClusters sorted = clusters;
         stableSort(sorted, isOrderedBefore(option));
         EXPECT_EQ(cities(sorted), expected) << coding::rawValue(option.field) << coding::rawValue(option.direction);
     }
-    EXPECT_EQ(cities(sortByLoad({clusters[8], clusters[7], clusters[9]}, descending)), "Älm Berlin Munich");
+    EXPECT_EQ(cities(sortByLoad({clusters[9], clusters[8], clusters[10]}, descending)), "Älm Berlin Munich");
 }
 
 // Its use is with orders that contradict themselves, which the address sanitizer watches.
@@ -79,17 +80,23 @@ TEST(LocationSearch, FindsWordsCodesAndInitials) {
 
     LocationCluster london = record(1, "GB", "London");
     london.tags = {"virtual", "physical"};
-    KRClusters clusters = {cluster(london), cluster(record(2, "US", "New York")), cluster(record(3, "TR", "Iğdır"))};
+    LocationCluster abidjan = record(4, "CI", "Abidjan", "static");
+    abidjan.hostname = "ci-abj-st014.example";
+    KRClusters clusters = {cluster(london), cluster(record(2, "US", "New York")), cluster(record(3, "TR", "Iğdır")),
+                           cluster(abidjan)};
     EXPECT_THAT(searchStrings(*clusters[0]),
                 IsSupersetOf({"uk", "gb", "gbr", "united", "kingdom", "london", "virtual"}));
     const LocationSearch search(clusters);
     const std::pair<const char*, const char*> terms[] = {
-        {"", "London New York Iğdır"},
+        {"", "London New York Iğdır Abidjan"},
         {"u", "London New York"},
         {"uni", "London New York"},
         {"united k", "London"},
         {"NY", "New York"},
         {"york n", "New York"},
+        {"York, New", "New York"},
+        {"cote d'iv", "Abidjan"},
+        {"014", "Abidjan"},
         {"igd", "Iğdır"},
         {"ork", ""},
         {" Virt ", "London"},
