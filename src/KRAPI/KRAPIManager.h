@@ -14,7 +14,7 @@ http::Headers kr_default();
 
 struct KRAPIManagerSettings {
     std::shared_ptr<APIHostManager> hosts = std::make_shared<APIHostManager>();
-    TokenSource tokens;
+    TokenSource tokens = [](auto, const auto&) { return platform::fail("there is no token"); };
     std::function<bool()> isReachable = [] { return true; }; // whether there is a network
     std::shared_ptr<http::RoundTripper> transport = newTransport();
 

@@ -6,7 +6,10 @@
 namespace kestovane {
 
 using KVAPICluster = KRAPICluster;
-using KVAPIUnrestrictedClusterDetails = KRAPIUnrestrictedClusterDetails;
+/// The same, but it names itself after the SDK.
+struct KVAPIUnrestrictedClusterDetails : KRAPIUnrestrictedClusterDetails {
+    std::string description() const { return KRAPIUnrestrictedClusterDetails::description().replace(0, 2, "KV"); }
+};
 
 /// Which way traffic is best routed from a place.
 struct KVAPISkyvaline {

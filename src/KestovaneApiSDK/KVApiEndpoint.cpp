@@ -33,6 +33,17 @@ std::string queryOf(const coding::Json& parameters) {
     return http::queryText(items);
 }
 
+/// Callers write a path as it comes to mind: without the slash that keeps it apart from the host, or with characters
+/// that a URL can't hold.
+std::string soundPath(std::string_view text) {
+    std::string path = "/";
+    for (std::size_t i = std::min(text.find_first_not_of('/'), text.size()); i < text.size(); ++i) {
+        const bool isPlain = text[i] > ' ' && text[i] <= '~' && (text[i] != '%' || http::unescape(text.substr(i, 3)));
+        path += isPlain ? std::string(1, text[i]) : http::escapePathSegment(text.substr(i, 1));
+    }
+    return path;
+}
+
 } // namespace
 
 // MARK: calls
@@ -92,14 +103,14 @@ KVApiEndpoint KVApiEndpoint::postVpnSessionStats(const KVVPNSessionStats& stats)
 // MARK: the request
 
 platform::Result<http::Request> KVApiEndpoint::asURLRequest() const {
-    auto url = http::Url::parse(path);
+    auto url = http::Url::parse(soundPath(path));
     if (!url) return platform::fail(url.error());
     http::Request request{.method = method,
                           .url = std::move(*url),
-                          .headers = headers,
                           .body = data,
                           .cachePolicy = cachePolicy,
                           .context = platform::Context().withTimeout(std::chrono::minutes(1))};
+    for (const auto& [name, value] : headers) request.headers.set(name, value); // each name once
     if (!parameters) return request;
     if (!parameters->is_object()) return platform::fail("the parameters are no object");
     if (method == "POST" || method == "PUT") {

@@ -31,7 +31,7 @@ struct KVApiError {
     static KVApiError cancelled() { return {.error = "cancelled"}; }
 
     /// Its text tells the status at the most: the rest may hold what only the user should see.
-    platform::Error asError() const;
+    platform::Error asError(const std::vector<platform::Error>& causes = {}) const;
 };
 
 } // namespace kestovane

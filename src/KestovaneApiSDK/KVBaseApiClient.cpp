@@ -12,7 +12,7 @@ KVBaseApiClient::KVBaseApiClient(http::Session session, std::shared_ptr<KVLogger
 platform::Promise<std::optional<platform::Bytes>> KVBaseApiClient::doRequestData(const Request& request) const {
     const Promise<std::optional<platform::Bytes>> answer;
     if (!request) {
-        answer.reject(KVApiError::unknown().asError());
+        answer.reject(KVApiError::unknown().asError({request.error()}));
         return answer;
     }
     http::Url shown = request->url;
@@ -33,9 +33,11 @@ Result<std::optional<platform::Bytes>> KVBaseApiClient::State::handleResponse(co
     using Kind = http::ClientError::Kind;
     if (!response) {
         const Kind kind = response.error().as<http::ClientError>()->kind;
-        if (kind == Kind::explicitlyCancelled) return fail(KVApiError::cancelled().asError());
         const bool isOffline = kind == Kind::notConnected || kind == Kind::connectionLost;
-        return fail((isOffline ? KVApiError::noInternet() : KVApiError::unknown()).asError());
+        const KVApiError error = kind == Kind::explicitlyCancelled ? KVApiError::cancelled()
+                                 : isOffline                       ? KVApiError::noInternet()
+                                                                   : KVApiError::unknown();
+        return fail(error.asError({response.error()}));
     }
     const int status = response->status;
     std::optional<platform::Bytes> body;

@@ -76,7 +76,7 @@ private:
         doRequestData(request).then([=](const platform::Result<std::optional<platform::Bytes>>& body) {
             if (!body) return (void)result.reject(body.error());
             auto value = *body ? decode(platform::textOf(**body)) : platform::fail("no body");
-            result.settle(value ? std::move(value) : platform::fail(mapError(*body).asError()));
+            result.settle(value ? std::move(value) : platform::fail(mapError(*body).asError({value.error()})));
         });
         return result;
     }

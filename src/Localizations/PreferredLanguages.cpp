@@ -10,12 +10,13 @@ namespace kestovane {
 
 namespace {
 
-/// Adds the tag of a language that the environment names: "pt_BR.UTF-8" is "pt-BR", and "C" counts as English.
+/// Adds the tag of a language that the environment names, unless it is there: "pt_BR.UTF-8" is "pt-BR", and "C" counts
+/// as English.
 void add(std::vector<std::string>& tags, std::string_view name) {
     std::string tag(name.substr(0, name.find_first_of(".@")));
     std::replace(tag.begin(), tag.end(), '_', '-');
     if (tag == "C" || tag == "POSIX") tag = "en";
-    if (!tag.empty()) tags.push_back(std::move(tag));
+    if (!tag.empty() && std::ranges::find(tags, tag) == tags.end()) tags.push_back(std::move(tag));
 }
 
 std::string_view environment(const char* name) {

@@ -174,6 +174,8 @@ TEST_F(KRAPIManagerTest, FailuresNameTheirReasonAndNoSecret) {
 
     settings.tokens = [](KRAPIAuthorizationTokenType, const Context&) { return std::string("SECRET\r\nX: y"); };
     EXPECT_EQ(KRAPIManager(settings).send(withToken).error().text(), "the token is no JWT");
+    settings.tokens = KRAPIManagerSettings().tokens;
+    EXPECT_EQ(KRAPIManager(settings).send(withToken).error().text(), "there is no token");
     settings.isReachable = [] { return false; };
     EXPECT_EQ(KRAPIManager(settings).send(withoutToken).error().as<KRAPIError>()->kind, Kind::notConnected);
 

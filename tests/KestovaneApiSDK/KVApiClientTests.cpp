@@ -100,6 +100,7 @@ TEST_F(KVApiClientTest, EveryFailureIsAnErrorRecord) {
         ASSERT_FALSE(answer);
         EXPECT_EQ(coding::toJson(*answer.error().as<KVApiError>()), error);
     }
+    EXPECT_TRUE(wait(client->getAllLocations({})).error().as<platform::http::ClientError>()); // the cause
     // An empty answer is one, too, for those who want no record.
     faults.set({.body = ""});
     EXPECT_EQ(wait(client->post("/any", coding::Json::object())).value(), std::nullopt);
@@ -123,9 +124,11 @@ TEST(KVRequestHostAdaptorTest, SomePathsHaveAHostOfTheirOwn) {
     const auto hosts = std::make_shared<KVApiHostData>("old", "default", "stats", "routes");
     const KVRequestHostAdaptor adaptor{hosts};
     const auto adapted = [&](const std::string& path) {
-        platform::http::Request request{.url = *platform::http::Url::parse(path)};
+        platform::http::Request request = *KVApiEndpoint::get(path, {}).asURLRequest();
         return adaptor.adapt(request) ? request.url.text() : "refused";
     };
+    EXPECT_EQ(adapted("v1/server"), "https://old/v1/server"); // not the host "oldv1"
+    EXPECT_EQ(adapted("/Å b/100%/a%2Fb"), "https://old/%C3%85%20b/100%25/a%2Fb");
     EXPECT_EQ(adapted("/v1/server?a=b"), "https://old/v1/server?a=b");
     hosts->setHost("current:8443");
     EXPECT_EQ(adapted("/v1/server"), "https://current:8443/v1/server");

@@ -130,7 +130,7 @@ TEST_F(L10nTest, TheUsersLanguagesAreInOrder) {
     ::setenv("LANG", "C.UTF-8", 1);
     EXPECT_EQ(preferredLanguages(), Tags{"en"});
     ::setenv("LC_MESSAGES", "pt_BR.UTF-8@x", 1);
-    ::setenv("LANGUAGE", "de_AT:de", 1);
+    ::setenv("LANGUAGE", "de_AT:de:de_AT", 1);
     EXPECT_EQ(preferredLanguages(), (Tags{"de-AT", "de", "pt-BR"}));
 
     auto preferences =

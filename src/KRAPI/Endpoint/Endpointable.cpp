@@ -3,9 +3,10 @@
 namespace kestovane {
 
 platform::Result<http::Url> Endpointable::asURL() const {
-    auto url = http::Url::parse("/v" + std::to_string(static_cast<int>(apiVersion) + 1) + path);
+    std::string text = "/v" + std::to_string(static_cast<int>(apiVersion) + 1) + path;
+    if (text.ends_with('/')) text.pop_back();
+    auto url = http::Url::parse(text);
     if (!url) return url;
-    if (url->path.ends_with('/')) url->path.pop_back();
     if (!queryItems.empty()) url->query += (url->query.empty() ? "" : "&") + http::queryText(queryItems);
     return url;
 }

@@ -45,6 +45,7 @@ Kind kindOf(const Error& error, const Context& context) {
     if (error.domain() == "posix" &&
         (error.code() == ENETUNREACH || error.code() == EHOSTUNREACH || error.code() == ENETDOWN))
         return Kind::notConnected;
+    if (error.is(posixError(ENETRESET))) return Kind::connectionLost; // the machine has another network now
     if (error.domain() != "curl") return Kind::taskFailed;
     switch (error.code()) {
     case CURLE_COULDNT_RESOLVE_HOST: return hasRoute() ? Kind::taskFailed : Kind::notConnected;

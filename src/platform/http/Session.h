@@ -10,7 +10,6 @@ namespace platform::http {
 /// Why a request has no usable answer; the errors of a session carry it: `error.as<ClientError>()`.
 struct ClientError {
     enum class Kind {
-        invalidUrl,
         adaptationFailed, // something could not be put in, a token for instance
         explicitlyCancelled,
         notConnected, // the machine has no network

@@ -80,6 +80,7 @@ TEST(SessionTest, FailuresSayWhatKindTheyAre) {
         Kind kind;
     } cases[] = {
         {Error("posix", ENETUNREACH, ""), Kind::notConnected},
+        {Error("posix", ENETRESET, ""), Kind::connectionLost},
         {Error("posix", ECONNREFUSED, ""), Kind::taskFailed},
         {bodyFailure(Error("curl", CURLE_RECV_ERROR, "")), Kind::connectionLost},
         {Error("curl", CURLE_PEER_FAILED_VERIFICATION, ""), Kind::taskFailed},
