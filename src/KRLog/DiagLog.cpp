@@ -85,7 +85,7 @@ Base baseLogsPath() {
         auto stored = suite ? suite->get("avSysEx_updateFolderPath") : std::nullopt;
         const auto* folder = stored ? stored->as<std::string>() : nullptr;
         if (!folder) return std::nullopt;
-        return fs::path(*folder).parent_path().native();
+        return (fs::path(*folder) / "").parent_path().parent_path().native(); // with a slash at its end or without
     }
     if (kDIRECT && runningTunnel()) return platform::folders::system(directTunnelBase).native();
     if (auto container = DiagLog::sharedContainerDirectory()) return (*container / "logs").native();

@@ -34,14 +34,15 @@ std::shared_ptr<RollingFile> makeFileLog(DiagLogFileKind kind, std::filesystem::
 
 std::string diagnosticsLine(const LogMessage& message) {
     std::string line = logDate(message.timestamp, "yyyy-MM-dd HH:mm:ss.SSS") + " ";
-    if (std::string source = sourcePart(message.site, true, true); !source.empty()) line += source + " ";
+    CallSite site = message.site;
+    for (std::string_view ending : {".cpp", ".h"})
+        if (site.file.ends_with(ending)) site.file.remove_suffix(ending.size());
+    if (std::string source = sourcePart(site, true, true); !source.empty()) line += source + " ";
     return line + message.text;
 }
 
 std::string sourcePart(const CallSite& site, bool withFile, bool withLine) {
-    std::string_view file = site.file.substr(site.file.rfind('/') + 1);
-    for (std::string_view extension : {".cpp", ".h"})
-        if (file.ends_with(extension)) file.remove_suffix(extension.size());
+    const std::string_view file = site.file.substr(site.file.rfind('/') + 1);
     std::string line = std::to_string(site.line);
     if (withFile && !file.empty()) return "[" + std::string(file) + (withLine ? ":" + line : "") + "]";
     return withLine && site.line != 0 ? "[" + line + "]" : "";

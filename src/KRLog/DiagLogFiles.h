@@ -32,7 +32,7 @@ std::shared_ptr<RollingFile> makeFileLog(DiagLogFileKind, std::filesystem::path 
 /// "2025-03-01 10:15:00.123 [TunnelManager:42] text"
 std::string diagnosticsLine(const LogMessage&);
 
-/// "[TunnelManager:42]": the name of the source file and the line, each when it is wanted and known; "" for
+/// "[TunnelManager.cpp:42]": the name of the source file and the line, each when it is wanted and known; "" for
 /// neither.
 std::string sourcePart(const CallSite&, bool withFile, bool withLine);
 

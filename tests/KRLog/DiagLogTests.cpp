@@ -51,7 +51,7 @@ TEST_F(DiagLogTest, OpensTheKindsOfTheProgram) {
     EXPECT_FALSE(log()->applicationFileLog);
     const auto preferences = platform::store::Preferences::suite("KSTVN7E4NE.com.kestovane.vpn.direct");
     ASSERT_TRUE(
-        preferences->set("avSysEx_updateFolderPath", platform::Property((folder.path() / "av/updates").native())));
+        preferences->set("avSysEx_updateFolderPath", platform::Property((folder.path() / "av/updates/").native())));
     EXPECT_EQ(log()->applicationFileLog->directory(), folder.path() / "av");
 }
 

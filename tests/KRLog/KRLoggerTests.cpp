@@ -86,8 +86,8 @@ TEST_F(KRLoggerTest, LinesShowWhatTheirOptionsAsk) {
         const char* line;
     } cases[] = {
         {Options::none, {"a/File.cpp", "run()", 7}, "> text"},
-        {Options::fileName | Options::functionName, {"a/File.cpp", "run()", 7}, "[File] run() > text"},
-        {Options::fileName | Options::lineNumber, {"a/File.cpp", "run()", 7}, "[File:7] > text"},
+        {Options::fileName | Options::functionName, {"a/File.cpp", "run()", 7}, "[File.cpp] run() > text"},
+        {Options::fileName | Options::lineNumber, {"a/File.cpp", "run()", 7}, "[File.cpp:7] > text"},
         {Options::fileName | Options::lineNumber | Options::functionName, {"", "", 7}, "[7] > text"},
         {Options::fileName | Options::lineNumber, {"", "", 0}, "> text"},
     };
