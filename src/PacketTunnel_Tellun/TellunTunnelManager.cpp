@@ -3,7 +3,7 @@
 #include "PacketTunnel_Tellun/TellunTunnelManager.h"
 
 #include "KRModels/AppFoundation/Constants.h"
-#include "KRModels/connection/VPNServerData.h"
+#include "KRModels/connection/VPNServerHostname.h"
 #include "KRModels/connection/VpnSettingsKey.h"
 #include "KRVPNShared/DarwinNotifications.h"
 #include "PacketTunnel_Tellun/TunnelManagerLog.h"

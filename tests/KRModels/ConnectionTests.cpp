@@ -1,6 +1,7 @@
 #include "KRModels/connection/AutoprotocolRule.h"
 #include "KRModels/connection/KRVPNProviderConfiguration.h"
 #include "KRModels/connection/TunnelTransferredData.h"
+#include "KRModels/connection/VPNServerHostname.h"
 #include "KRModels/connection/VpnSessionInfo.h"
 #include "KRModels/connection/VpnSettingsKey.h"
 #include "platform/Deployment.h"

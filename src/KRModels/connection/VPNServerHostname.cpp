@@ -1,4 +1,4 @@
-#include "KRModels/connection/VPNServerData.h"
+#include "KRModels/connection/VPNServerHostname.h"
 
 #include "platform/Deployment.h"
 

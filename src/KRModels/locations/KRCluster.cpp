@@ -206,24 +206,4 @@ std::function<bool(const LocationCluster&)> KRCluster::Tag::clustersPredicate() 
     };
 }
 
-// MARK: back into a record
-
-LocationCluster::LocationCluster(const KRCluster& krCluster, bool userCreatedLocation)
-    : id(krCluster.id.text()), load(krCluster.load.load), type(coding::rawValue(krCluster.type)),
-      hostname(krCluster.hostname), countryCode(krCluster.location.country.code),
-      country(krCluster.location.country.name), location(krCluster.location.name), pubKey(krCluster.pubKey),
-      regionCode(krCluster.location.country.region.code), region(krCluster.location.country.region.name),
-      countryHasSingleLocation(krCluster.location.country.countryHasSingleLocation),
-      userCreatedLocation(userCreatedLocation) {
-    for (const auto& tag : krCluster.tags) tags.push_back(tag.rawValue());
-    if (krCluster.skyvalineViaCluster) viaLocation = LocationCluster(*krCluster.skyvalineViaCluster, false);
-    if (krCluster.exitCluster) exitLocation = LocationCluster(*krCluster.exitCluster, false);
-    for (const auto& details : krCluster.unrestrictedDetails)
-        unrestrictedServers.emplace_back(UnrestrictedServer{details.id.text(), details.entryIPValue});
-    if (krCluster.dedicatedServer) {
-        dedicatedServerId = krCluster.dedicatedServer->id;
-        dedicatedServerIp = krCluster.dedicatedServer->ip;
-    }
-}
-
 } // namespace kestovane

@@ -54,8 +54,9 @@ struct LocationCluster {
 
     LocationCluster() = default;
     /// A location of the service. A multi-hop one takes its own data from the entry server, and has the rest as its
-    /// exit location.
-    LocationCluster(const KRAPICluster& krCluster, bool isExit, bool userCreatedLocation, bool isDedicatedIP);
+    /// exit location. `countryHasSingleLocation` is yours to set, once all locations are known.
+    explicit LocationCluster(const KRAPICluster& krCluster, bool isExit = false, bool userCreatedLocation = false,
+                             bool isDedicatedIP = false);
     /// Back from the value; what only the database knows has its defaults.
     LocationCluster(const KRCluster& krCluster, bool userCreatedLocation);
     /// Stands for "the fastest" or "the nearest" in the list of locations.

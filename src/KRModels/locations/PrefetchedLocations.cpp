@@ -10,7 +10,7 @@ using Locations = DBPrefetchedLocations::Locations;
 
 Locations converted(const std::vector<KRAPICluster>& clusters) {
     Locations locations;
-    for (const KRAPICluster& cluster : clusters) locations.push_back(LocationCluster(cluster, false, false, false));
+    for (const KRAPICluster& cluster : clusters) locations.push_back(LocationCluster(cluster));
     return locations;
 }
 

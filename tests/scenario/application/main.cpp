@@ -142,8 +142,11 @@ int main(int count, char** arguments) {
         // The VPN's locations go into the database that all users and programs share.
         const auto database = need(getAppRealm());
         for (const auto& cluster :
-             KVAPICluster::resolveCountryHasSingleLocationFlag(need(answerOf(sdk->getAllLocations({})))))
-            need(database->save(LocationCluster(cluster, false, false, false), Existing::refreshed));
+             KVAPICluster::resolveCountryHasSingleLocationFlag(need(answerOf(sdk->getAllLocations({}))))) {
+            LocationCluster location(cluster);
+            location.countryHasSingleLocation = cluster.countryHasSingleLocation();
+            need(database->save(location, Existing::refreshed));
+        }
 
         // The user looks for Germany. Names come in the first language of the user's that the product speaks, the least
         // busy location first.
