@@ -9,7 +9,7 @@
 //     };
 //
 // A key is the member's name without a trailing underscore. CODING_RECORD_KEYS takes (member, "key") pairs
-// where it is not. CODING_FIELDS is for records whose equality is not that of all their fields. A record may add
+// where it is not. CODING_FIELDS and CODING_FIELDS_KEYS are for records with an equality of their own. A record may add
 //     static constexpr std::string_view codingDefaults[] = {"until"};
 // for the keys that may be missing or null although their members are not optional: they keep their initial
 // values then (`static constexpr bool codingDefaults = true;` is for all keys); and
@@ -51,13 +51,16 @@ constexpr std::string_view keyOf(std::string_view member) {
     }
 
 #define CODING_RECORD_KEYS(Type, ...)                                                                                  \
+    CODING_FIELDS_KEYS(Type, __VA_ARGS__)                                                                              \
+    friend bool operator==(const Type&, const Type&) = default;
+
+#define CODING_FIELDS_KEYS(Type, ...)                                                                                  \
     static constexpr std::string_view codingName = #Type;                                                              \
     template <class Visitor>                                                                                           \
     static void codingFields(Visitor&& visitor) {                                                                      \
         using Self = Type;                                                                                             \
         CODING_FOR_EACH(CODING_FIELD_KEY, Self, __VA_ARGS__)                                                           \
-    }                                                                                                                  \
-    friend bool operator==(const Type&, const Type&) = default;
+    }
 
 #define CODING_FIELD(Self, member) visitor(::coding::keyOf(#member), &Self::member);
 #define CODING_FIELD_KEY(Self, pair) CODING_FIELD_KEY_(Self, CODING_UNWRAP pair)

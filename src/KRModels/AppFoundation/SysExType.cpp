@@ -21,7 +21,7 @@ std::string bundleIdentifier(SysExType type) {
 }
 
 std::optional<SysExType> sysExType(const std::string& identifier) {
-    for (SysExType type : coding::allCases<SysExType>())
+    for (SysExType type : allSysExTypes)
         if (bundleIdentifier(type) == identifier) return type;
     return std::nullopt;
 }

@@ -5,9 +5,11 @@
 
 namespace kestovane {
 
-CODING_ENUM_NAMES(SysExType, wireGuard, antivirus, transparentProxy, dnsProxy, tellun)
+enum class SysExType { wireGuard, antivirus, transparentProxy, dnsProxy, tellun };
+inline constexpr SysExType allSysExTypes[] = {SysExType::wireGuard, SysExType::antivirus, SysExType::transparentProxy,
+                                              SysExType::dnsProxy, SysExType::tellun};
 
-/// What the system knows the extension by.
+/// What the system knows the extension by: its raw value, which begins with the application's own identifier.
 std::string bundleIdentifier(SysExType);
 std::optional<SysExType> sysExType(const std::string& bundleIdentifier);
 

@@ -26,7 +26,7 @@ struct UserDiagnostics {
     std::filesystem::path fileUrl;          // its last part names the uploaded file
 
     /// What separates the form's fields; each report has its own.
-    const std::string urlRequestBoundary = "Boundary-" + platform::Uuid::random().text();
+    std::string urlRequestBoundary = "Boundary-" + platform::Uuid::random().text();
 };
 
 CODING_ENUM_NAMES(DiagnosticsInfoTag, bugReport, connectionIssues, speedIssues, blockedContent, other)

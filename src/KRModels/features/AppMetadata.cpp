@@ -4,6 +4,10 @@
 
 namespace kestovane {
 
+bool operator==(const AppMetadata::Identified& a, const AppMetadata::Identified& b) {
+    return isCanonicallyEqual(a.id, b.id);
+}
+
 std::optional<std::string> AppMetadata::signingIdValue() const {
     const auto* identified = std::get_if<Identified>(&signingId);
     return identified ? std::optional(identified->id) : std::nullopt;

@@ -13,7 +13,9 @@ struct AppMetadata {
     /// What the application is signed as, when it is known.
     struct Identified {
         std::string id;
-        CODING_CASE_KEYS(Identified, "identified", (id, "_0"))
+        static constexpr std::string_view codingCase = "identified";
+        CODING_FIELDS_KEYS(Identified, (id, "_0"))
+        friend bool operator==(const Identified&, const Identified&);
     };
     struct NoId {
         CODING_CASE(NoId, "noId")

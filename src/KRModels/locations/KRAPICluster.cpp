@@ -1,9 +1,9 @@
 #include "KRModels/locations/KRAPICluster.h"
 
+#include "KRModels/AppFoundation/StringHelpers.h"
 #include "platform/Chain.h"
 
 #include <map>
-#include <set>
 
 namespace kestovane {
 
@@ -13,15 +13,30 @@ std::string KRAPIUnrestrictedClusterDetails::description() const {
 
 KRAPICluster::~KRAPICluster() { platform::releaseChain(transitCluster, &KRAPICluster::transitCluster); }
 
+namespace {
+
+/// Finds out whether there are several.
+struct Cities {
+    const std::string* first = nullptr;
+    bool areMany = false;
+
+    void add(const std::string& city) {
+        if (!first) first = &city;
+        areMany = areMany || !isCanonicallyEqual(*first, city);
+    }
+};
+
+} // namespace
+
 std::vector<KRAPICluster> KRAPICluster::resolveCountryHasSingleLocationFlag(const std::vector<KRAPICluster>& clusters) {
-    struct Cities {
-        std::set<std::string> all, unrestricted;
+    struct Country {
+        Cities all, unrestricted;
     };
-    std::map<std::pair<std::string, std::string>, Cities> countries; // by type and country code
+    std::map<std::pair<std::string, std::string>, Country> countries; // by type and country code
     auto count = [&](const KRAPICluster& cluster) {
-        Cities& cities = countries[{cluster.type, cluster.countryCode}];
-        cities.all.insert(cluster.location);
-        if (cluster.info && !cluster.info->empty()) cities.unrestricted.insert(cluster.location);
+        Country& country = countries[{cluster.type, cluster.countryCode}];
+        country.all.add(cluster.location);
+        if (cluster.info && !cluster.info->empty()) country.unrestricted.add(cluster.location);
     };
     for (const KRAPICluster& cluster : clusters) {
         count(cluster);
@@ -29,9 +44,9 @@ std::vector<KRAPICluster> KRAPICluster::resolveCountryHasSingleLocationFlag(cons
     }
 
     auto resolve = [&](KRAPICluster& cluster) {
-        const Cities& cities = countries[{cluster.type, cluster.countryCode}];
-        cluster._countryHasManyLocations = cities.all.size() > 1;
-        cluster._countryHasManyLocationsInRestrictedMode = cities.unrestricted.size() > 1;
+        const Country& country = countries[{cluster.type, cluster.countryCode}];
+        cluster._countryHasManyLocations = country.all.areMany;
+        cluster._countryHasManyLocationsInRestrictedMode = country.unrestricted.areMany;
     };
     std::vector<KRAPICluster> resolved = clusters;
     for (KRAPICluster& cluster : resolved) {

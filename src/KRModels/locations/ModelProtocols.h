@@ -55,6 +55,8 @@ bool isEqual(const T& value, const Other* to) {
     if constexpr (KRClusterProtocol<Other>) return to && to->id == value.id;
     return false;
 }
+/// Two locations of this kind are compared as `==` does.
+inline bool isEqual(const KRCluster& value, const KRCluster* to) { return to && *to == value; }
 template <KRVPNServerProtocol T, class Other>
 bool isEqual(const T& value, const Other* to) {
     if constexpr (KRVPNServerProtocol<Other>) return to && to->id == value.id;

@@ -30,7 +30,7 @@ TEST(SysExTypeTest, ScreensFollowTheSystem) {
     }
     EXPECT_EQ(texts.size(), 3u);
     EXPECT_FALSE(learnButtonTitle(SysExPermissionType::webContentBlocker));
-    for (SysExType type : coding::allCases<SysExType>()) EXPECT_EQ(sysExType(bundleIdentifier(type)), type);
+    for (SysExType type : allSysExTypes) EXPECT_EQ(sysExType(bundleIdentifier(type)), type);
     EXPECT_FALSE(sysExType("com.kestovane.vpn.direct.PacketTunnel-OpenVPN"));
 }
 

@@ -24,6 +24,7 @@ TEST(AppMetadataTest, EqualBySignatureOrElseByPath) {
     };
     for (const auto& [left, right, areEqual] : cases)
         EXPECT_EQ(left == right, areEqual) << left.identifier() << right.path;
+    EXPECT_EQ(AppMetadata::SigningId(signedAs("Caf\u00e9")), AppMetadata::SigningId(signedAs("Cafe\u0301")));
     EXPECT_EQ((WiFiNetwork{"Caf\u00e9"}), (WiFiNetwork{"Cafe\u0301"}));
 }
 

@@ -27,6 +27,7 @@ TEST(KRAPIClusterTest, CountriesWithASingleLocation) {
         bool single, singleWhenRestricted; // of the first
     } cases[] = {
         {{cluster("generic", "Berlin"), cluster("generic", "Berlin")}, true, true},
+        {{cluster("generic", "K\u00f6ln"), cluster("generic", "Ko\u0308ln")}, true, true},
         {{cluster("generic", "Berlin"), cluster("generic", "Bonn", true)}, false, true},
         {{cluster("generic", "Berlin", true), cluster("generic", "Bonn", true)}, false, false},
         {{cluster("generic", "Berlin", true), cluster("static", "Bonn", true)}, true, true},
@@ -41,7 +42,7 @@ TEST(KRAPIClusterTest, CountriesWithASingleLocation) {
         EXPECT_EQ(resolved[0].countryHasSingleLocationInRestrictedMode(), singleWhenRestricted);
     }
     // A transit cluster is resolved too, as a copy.
-    auto resolved = KRAPICluster::resolveCountryHasSingleLocationFlag(cases[4].clusters);
+    auto resolved = KRAPICluster::resolveCountryHasSingleLocationFlag(cases[5].clusters);
     EXPECT_EQ(resolved[1].transitCluster->_countryHasManyLocations, true);
     EXPECT_EQ(transit->_countryHasManyLocations, std::nullopt);
 }

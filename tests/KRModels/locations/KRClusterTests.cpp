@@ -1,4 +1,5 @@
 #include "KRLog/DiagLog.h"
+#include "KRModels/locations/ModelProtocols.h"
 #include "Locations.h"
 
 #include <gtest/gtest.h>
@@ -62,6 +63,8 @@ TEST_F(KRClusterTest, ComesFromARecordAndGoesBack) {
     EXPECT_EQ(value.location.localizedName, "Nowhere am Main #014");
     EXPECT_EQ(value.location.country.localizedName, "Germany");
     EXPECT_EQ(value.exitCluster->load.load, 0);
+    const KRCluster busier = value.settingLoad({90});
+    EXPECT_FALSE(isEqual(value, &busier));
     LocationCluster again(value, true);
     EXPECT_TRUE(again.userCreatedLocation);
     again.userCreatedLocation = false;
