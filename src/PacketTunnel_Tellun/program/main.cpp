@@ -61,14 +61,13 @@ int connect(const std::string& profileFile) {
     platform::Deployment::setCurrent(std::move(*deployment));
     auto file = ProfileFile::read(profileFile);
     if (!file) return complain(file.error());
-    auto supervisor = platform::host::Supervisor::prepare(Places::ofTheSystem());
-    if (!supervisor) return complain(supervisor.error());
-    return supervisor->run({
-        .isOnDemand = file->isOnDemand(),
-        .profile = [&](const auto& server) { return file->install(server); },
-        .makeProvider = [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); },
-        .beforeEnd = saveLog,
-    });
+    return platform::host::Supervisor(Places::ofTheSystem())
+        .run({
+            .isOnDemand = file->isOnDemand(),
+            .profile = [&](const auto& server) { return file->install(server); },
+            .makeProvider = [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); },
+            .beforeEnd = saveLog,
+        });
 }
 
 /// A secret that is typed is not shown.
@@ -107,16 +106,8 @@ int ask(ControlRequest::Kind kind, std::string_view text) {
 }
 
 int stop() {
-    for (bool isAgain = false;; isAgain = true) {
-        auto reply = platform::host::ask(Places::ofTheSystem().controlSocket(), {.body = {'s', 't', 'o', 'p'}});
-        if (reply || reply.error().is(platform::host::ErrTunnelEnded)) return 0;
-        if (!reply.error().is(platform::host::ErrNoTunnel)) return complain(reply.error());
-        auto tidied = platform::host::Supervisor::tidyUp(Places::ofTheSystem());
-        if (tidied) return 0;
-        // A tunnel whose process is only just starting, perhaps after the last one was lost, didn't hear the first
-        // time.
-        if (isAgain) return complain(tidied.error());
-    }
+    const auto stopped = platform::host::Supervisor::stop(Places::ofTheSystem());
+    return stopped ? 0 : complain(stopped.error());
 }
 
 int send(const Words& words) {

@@ -15,8 +15,8 @@ namespace platform::host {
 
 using namespace std::chrono_literals;
 
-const Error ErrTunnelEnded("the tunnel has ended");
 const Error ErrNoTunnel("no tunnel is running");
+const Error ErrNotAllowed("only root and the user who runs the tunnel may control it");
 
 namespace {
 
@@ -45,7 +45,7 @@ Result<> receiveAll(const Descriptor& socket, std::span<std::uint8_t> buffer, co
     while (!buffer.empty()) {
         auto count = receive(socket, buffer, context);
         if (!count) return fail(count.error());
-        if (*count == 0) return fail(ErrTunnelEnded);
+        if (*count == 0) return fail(ErrNoTunnel);
         buffer = buffer.subspan(*count);
     }
     return {};
@@ -78,15 +78,13 @@ bool mayControl(const Descriptor& client) {
     return who.uid == 0 || who.uid == ::geteuid();
 }
 
-constexpr std::string_view notAllowed = "only root and the user who runs the tunnel may control it";
-
 void serve(const Descriptor& client, const ControlServer::Handler& handler, const Context& context) {
     auto reply = [&](const ControlReply& reply) {
         return sendMessage(client, static_cast<std::uint8_t>(reply.kind), reply.body,
                            context.withTimeout(longestSilence));
     };
     if (!mayControl(client)) {
-        reply(refusal(notAllowed));
+        reply(refusal(ErrNotAllowed.text()));
         return;
     }
     for (;;) {
@@ -145,7 +143,7 @@ Result<std::optional<Bytes>> ask(const std::filesystem::path& path, const Contro
     if (!address) return fail(address.error());
     Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (::connect(socket.get(), reinterpret_cast<sockaddr*>(&*address), sizeof *address) != 0) {
-        if (errno == EACCES || errno == EPERM) return fail(std::string(notAllowed));
+        if (errno == EACCES || errno == EPERM) return fail(ErrNotAllowed);
         if (errno == ENOENT || errno == ECONNREFUSED) return fail(ErrNoTunnel);
         return fail(lastPosixError("connect to " + path.string()));
     }
@@ -153,7 +151,11 @@ Result<std::optional<Bytes>> ask(const std::filesystem::path& path, const Contro
     // A refusal may come before the request has been read: then the sending fails, and the refusal is the reason.
     auto sent = sendMessage(socket, static_cast<std::uint8_t>(request.kind), request.body, context);
     auto reply = receiveMessage<ControlReply>(socket, context);
-    if (!reply) return fail(sent ? reply.error() : sent.error());
+    if (!reply) {
+        const Error& reason = sent ? reply.error() : sent.error();
+        // The socket of a process that is being killed still accepts.
+        return fail(reason.code() == ECONNRESET || reason.code() == EPIPE ? ErrNoTunnel : reason);
+    }
     if (reply->kind == ControlReply::Kind::refused) return fail(std::string(textOf(reply->body)));
     if (reply->kind == ControlReply::Kind::nothing) return std::nullopt;
     return std::move(reply->body);

@@ -53,9 +53,8 @@ private:
     Task<> acceptor_;
 };
 
-/// The tunnel's process has ended in place of an answer.
-extern const Error ErrTunnelEnded;
 extern const Error ErrNoTunnel;
+extern const Error ErrNotAllowed;
 
 /// Sends a request to the running tunnel and waits for its answer. A refusal is an error.
 Result<std::optional<Bytes>> ask(const std::filesystem::path& path, const ControlRequest& request,

@@ -46,7 +46,6 @@ void MachineSettings::watchNames() {
 }
 
 bool MachineSettings::restoreNetwork() {
-    if (isClosed_) return true;
     if (current_) sourceCheck_.loosen();
     const int before = network_.device();
     const bool isRight = network_.restore().has_value();
@@ -55,7 +54,6 @@ bool MachineSettings::restoreNetwork() {
 }
 
 bool MachineSettings::restoreNames() {
-    if (isClosed_) return true;
     if (current_ && current_->dns) SystemResolver::restore(network_.device(), *current_->dns);
     return resolver_.reclaim().value_or(false);
 }
@@ -97,7 +95,7 @@ void MachineSettings::Repair::begin() {
 void MachineSettings::set(std::optional<tunnel::NetworkSettings> settings,
                           std::function<void(const Result<>&)> completion) {
     queue_.async([this, settings = std::move(settings), completion = std::move(completion)] {
-        Result<> applied = isClosed_ ? fail("the tunnel is ending") : apply(settings);
+        const auto applied = apply(settings);
         answers_.async([applied, completion] { completion(applied); });
     });
 }
@@ -131,20 +129,12 @@ Result<> MachineSettings::takeBack() {
     return sourceCheck_.restore();
 }
 
-Result<> MachineSettings::close() {
-    return queue_.sync([this]() -> Result<> {
-        isClosed_ = true;
-        return firstFailure({resolver_.restore(), SystemResolver::use(network_.device(), std::nullopt),
-                             network_.clear(), sourceCheck_.restore()});
-    });
-}
-
 std::optional<tunnel::NetworkSettings> MachineSettings::current() {
     return queue_.sync([this] { return current_; });
 }
 
-Result<> MachineSettings::undo(const Places& places) {
-    return firstFailure({ResolverFile(places.resolverFile).restore(), TunnelNetwork::removeLeftovers(),
+Result<> MachineSettings::undo(const Places& places, PacketFilter& filter) {
+    return firstFailure({ResolverFile(places.resolverFile).restore(), TunnelNetwork::removeLeftovers(filter),
                          SourceCheck(places.runFolder).restore()});
 }
 

@@ -32,13 +32,12 @@ public:
     /// Requests are carried out in the order of the calls. Nothing takes all settings back. After a failure the earlier
     /// ones are in force, also when it was their removal that failed.
     void set(std::optional<tunnel::NetworkSettings>, std::function<void(const Result<>&)> completion);
-    /// Takes all back at once, on the calling thread; later requests are refused.
-    Result<> close();
     /// Those in force.
     std::optional<tunnel::NetworkSettings> current();
 
-    /// Takes back what an ended process has left. For any process.
-    static Result<> undo(const Places&);
+    /// Takes back what an ended process has left, its device included. For any process, also while others still have
+    /// that device open. The filter is the one that was in force, or a new one once nobody has that any more.
+    static Result<> undo(const Places&, PacketFilter&);
 
 private:
     /// Puts right what others have changed: at once, but with pauses, since somebody may change it all the time; and
@@ -71,7 +70,6 @@ private:
     ResolverFile resolver_;
     SourceCheck sourceCheck_;
     std::optional<tunnel::NetworkSettings> current_;
-    bool isClosed_ = false;
     const std::filesystem::path resolverFile_;
     Descriptor networkChanges_, nameChanges_;
 

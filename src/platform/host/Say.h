@@ -1,11 +1,16 @@
 #pragma once
 
-#include <cstdio>
 #include <fmt/format.h>
+#include <poll.h>
+#include <unistd.h>
 
 namespace platform::host {
 
-/// A line for whoever started the program.
-inline void say(const std::string& text) { fmt::print(stderr, "tellun-tunnel: {}\n", text); }
+/// A line for whoever started the program. It is lost when nobody reads: that must not hold up a tunnel's end.
+inline void say(const std::string& text) {
+    const std::string line = fmt::format("tellun-tunnel: {}\n", text);
+    pollfd output{STDERR_FILENO, POLLOUT, 0};
+    if (::poll(&output, 1, 100) <= 0 || ::write(output.fd, line.data(), line.size()) < 0) return;
+}
 
 } // namespace platform::host

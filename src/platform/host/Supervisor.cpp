@@ -1,10 +1,12 @@
 #include "platform/host/Supervisor.h"
 
+#include "platform/host/ControlSocket.h"
 #include "platform/host/Say.h"
 #include "platform/packets/Tun.h"
 
 #include <algorithm>
 #include <csignal>
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/mman.h>
 #include <sys/prctl.h>
@@ -14,11 +16,15 @@
 namespace platform::host {
 
 using namespace std::chrono_literals;
+using Role = TunnelLock::Role;
 
 namespace {
 
 constexpr auto firstDelay = 2s, longestDelay = 60s;
-constexpr auto goodRun = 60s; // a connection that lasted so long begins a new count
+constexpr auto goodRun = 60s;       // a connection that lasted so long begins a new count
+constexpr auto longestEnd = 8s;     // of the tunnel's process; it has limits of its own, which are shorter
+constexpr auto longestTidying = 3s; // after a tunnel's end
+constexpr auto longestStop = longestEnd + 2 * longestTidying;
 
 sigset_t setOf(std::initializer_list<int> signals) {
     sigset_t set;
@@ -27,126 +33,198 @@ sigset_t setOf(std::initializer_list<int> signals) {
     return set;
 }
 
-Result<> makeFolder(const std::filesystem::path& folder, mode_t mode) {
-    if (auto made = folders::make(folder); !made)
-        return made.error().code() == EACCES ? fail("a tunnel needs root, to make " + folder.string()) : made;
-    struct stat state{};
-    if (::stat(folder.c_str(), &state) != 0 || state.st_uid != ::geteuid())
-        return fail(folder.string() + " belongs to another user");
-    if (::chmod(folder.c_str(), mode) != 0) return fail(lastPosixError("set the mode of " + folder.string()));
-    return {};
+/// The next of these signals; -1 after `deadline`, or for no reason.
+int takeSignal(const sigset_t& signals, Instant deadline) {
+    if (deadline == never) return ::sigwaitinfo(&signals, nullptr);
+    const auto left = std::max<Duration>(deadline - Clock::system().now(), 0s);
+    const timespec limit{left / 1s, left % 1s / 1ns};
+    return ::sigtimedwait(&signals, nullptr, &limit);
+}
+
+Result<> makeFolder(const std::filesystem::path& folder) {
+    auto made = folders::make(folder);
+    if (!made && made.error().code() == EACCES) return fail("a tunnel needs root, to make " + folder.string());
+    return made;
+}
+
+Result<> tidyUp(const TunnelLock& lock, const Places& places, PacketFilter& filter) {
+    lock.killTunnel(); // or it would put right what is taken back
+    return MachineSettings::undo(places, filter);
 }
 
 } // namespace
 
-Result<> Supervisor::tidyUp(const Places& places) {
-    if (auto made = makeFolder(places.runFolder, 0755); !made) return made;
-    return Guard::tidyUp(places.lockFile(), [&] { return MachineSettings::undo(places); });
+Result<> Supervisor::stop(const Places& places) {
+    if (auto made = makeFolder(places.runFolder); !made) return made;
+    auto lock = TunnelLock::open(places.lockFile());
+    if (!lock) return fail(lock.error());
+    const Instant deadline = Clock::system().after(longestStop);
+    // Should the one that was asked be killed, its guard takes over, and has to be asked too.
+    for (pid_t asked = 0; !lock->take(); Clock::system().sleepFor(5ms)) {
+        const pid_t supervisor = lock->holder(Role::supervisor);
+        if (Clock::system().now() > deadline) return fail(fmt::format("process {} does not end", supervisor));
+        if (supervisor > 0 && supervisor != asked) ::kill(supervisor, TunnelHost::stopSignal);
+        asked = supervisor;
+    }
+    auto filter = PacketFilter::open();
+    return filter ? tidyUp(*lock, places, *filter) : fail(filter.error());
 }
 
-Result<Supervisor> Supervisor::prepare(const Places& places) {
+Result<> Supervisor::open() {
+    if (auto made = makeFolder(places_.runFolder); !made) return made;
+    struct stat state{};
+    if (::stat(places_.runFolder.c_str(), &state) != 0 || state.st_uid != ::geteuid())
+        return fail(places_.runFolder.string() + " belongs to another user");
     // Everybody may find the control socket, to be told that it isn't for them.
-    if (auto made = makeFolder(places.runFolder, 0755); !made) return fail(made.error());
-    auto guard = Guard::start(places.lockFile(), [places] { return MachineSettings::undo(places); });
-    if (!guard) return fail(guard.error());
+    if (::chmod(places_.runFolder.c_str(), 0755) != 0) return fail(lastPosixError("open the run folder"));
 
     // For this process and those that it starts: they ask for their signals.
     const sigset_t signals = setOf({SIGINT, SIGTERM, SIGHUP, SIGCHLD, TunnelHost::stopSignal});
     ::sigprocmask(SIG_BLOCK, &signals, nullptr);
-    ::signal(SIGPIPE, SIG_IGN);
-    return Supervisor(places, std::move(*guard));
+    // A stopped tunnel would take the machine offline: not on Ctrl-Z, nor for output from the background.
+    for (int ignored : {SIGPIPE, SIGTSTP, SIGTTOU}) ::signal(ignored, SIG_IGN);
+
+    auto lock = TunnelLock::open(places_.lockFile());
+    if (!lock) return fail(lock.error());
+    lock_ = std::move(*lock);
+    for (const Instant deadline = Clock::system().after(longestTidying); !lock_.take(); Clock::system().sleepFor(20ms))
+        if (Clock::system().now() > deadline)
+            return fail(fmt::format("a tunnel is up already: process {} (tellun-tunnel stop ends it)",
+                                    lock_.holder(Role::supervisor)));
+    lock_.assume(Role::supervisor);
+
+    auto filter = PacketFilter::open();
+    if (!filter) return fail(filter.error());
+    filter_ = std::move(*filter);
+    if (auto tidied = tidyUp(lock_, places_, *filter_); !tidied)
+        return fail("take back what an earlier tunnel has left", tidied.error());
+    auto device = createTunDevice(places_.device);
+    if (!device) return fail(device.error());
+    device_ = std::move(*device);
+    // From now on everybody can tell whose device it is.
+    if (auto network = TunnelNetwork::open(device_.get(), *filter_); !network) return fail(network.error());
+
+    void* shared = ::mmap(nullptr, sizeof(TunnelRecord), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (shared == MAP_FAILED) return fail(lastPosixError("get memory"));
+    record_ = new (shared) TunnelRecord;
+    return {};
 }
 
 int Supervisor::run(const TunnelExtension& extension) {
-    auto device = createTunDevice(places_.device);
-    auto filter = PacketFilter::open();
-    void* shared = ::mmap(nullptr, sizeof(TunnelRecord), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    if (!device || !filter || shared == MAP_FAILED) {
-        say(!device ? device.error().text() : !filter ? filter.error().text() : lastPosixError("get memory").text());
+    if (auto opened = open(); !opened) {
+        say(opened.error().text());
         return 1;
     }
-    device_ = std::move(*device);
-    filter_ = std::move(*filter);
-    record_ = new (shared) TunnelRecord;
-
     Duration delay = firstDelay;
     for (std::optional<Duration> wait;; wait = delay) {
-        const Instant begun = Clock::system().now();
-        const int status = runProcess(extension, wait);
-        if (status == 0 || record_->isStopping || !record_->hasConnected || !extension.isOnDemand) return end(status);
+        runProcess(extension, wait);
+        if (record_->isStopping || !record_->hasConnected || !extension.isOnDemand) return end();
 
-        const bool wasGood = record_->isConnected && Clock::system().now() - begun > goodRun;
+        const Instant connected = record_->connected;
+        const bool wasGood = connected < Clock::system().now() - goodRun;
         delay = wasGood || !wait ? firstDelay : std::min<Duration>(delay * 2, longestDelay);
-        const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(delay).count();
-        say(fmt::format("{}: {}. {}; next attempt in {} s", record_->isConnected ? "the VPN is lost" : "not connected",
+        say(fmt::format("{}: {}. {}; next attempt in {} s", connected != never ? "the VPN is lost" : "not connected",
                         record_->loss,
                         record_->pauseLeft() > 0 ? "It is paused, so traffic leaves outside it"
                                                  : "No traffic leaves until it is back",
-                        seconds));
+                        delay / 1s));
     }
 }
 
-int Supervisor::runProcess(const TunnelExtension& extension, std::optional<Duration> delay) {
-    record_->isConnected = false;
-    record_->status = TunnelRecord::running;
+/// Returns when the tunnel's process has ended.
+void Supervisor::runProcess(const TunnelExtension& extension, std::optional<Duration> delay) {
+    record_->connected = never;
+    record_->isEnding = record_->isOver = false;
     record_->setLoss("");
     const pid_t self = ::getpid(), process = ::fork();
-    if (process < 0) {
-        record_->setLoss(lastPosixError("start its process").text());
-        return 1;
-    }
+    if (process < 0) return record_->setLoss(lastPosixError("start its process").text());
     if (process == 0) {
-        ::prctl(PR_SET_PDEATHSIG, SIGKILL); // then the guard tidies up
+        ::prctl(PR_SET_PDEATHSIG, SIGKILL);
         if (::getppid() != self) ::_exit(1);
+        // Its own: a hung disk may keep this process, but nobody from starting another one.
+        auto lock = TunnelLock::open(places_.lockFile());
+        if (!lock) ::_exit(1);
+        lock_ = std::move(*lock);
+        lock_.assume(Role::tunnel);
         (new TunnelHost(places_, device_.get(), *filter_, *record_))->run(extension, delay);
     }
-    const int status = waitFor(process);
-    if (WIFEXITED(status) && (WEXITSTATUS(status) == 0 || *record_->loss)) return WEXITSTATUS(status);
-    record_->setLoss(
-        fmt::format("its process has ended: {}", WIFSIGNALED(status) ? ::strsignal(WTERMSIG(status)) : "unexpectedly"));
-    return 1;
+    waitFor(process);
+    lock_.killTunnel();
 }
 
-/// Passes the wish to end on. The result is that of waitpid(2).
-int Supervisor::waitFor(pid_t process) {
-    const sigset_t signals = setOf({SIGINT, SIGTERM, SIGHUP, SIGCHLD});
-    for (bool isAsked = false;;) {
+/// Returns when the process has ended, or has to, and in the guard when that takes over. Passes the wish to end on.
+void Supervisor::waitFor(pid_t process) {
+    const sigset_t signals = setOf({SIGINT, SIGTERM, SIGHUP, SIGCHLD, TunnelHost::stopSignal});
+    for (Instant deadline = never;;) {
         int status = 0;
-        if (::waitpid(process, &status, WNOHANG) == process) return status;
-        const bool isRunning = record_->status == TunnelRecord::running;
-        const timespec longestExit{1, 0};
-        const int signal = ::sigtimedwait(&signals, nullptr, isRunning ? nullptr : &longestExit);
-        if (signal < 0 && errno == EAGAIN) return W_EXITCODE(record_->status, 0);
+        for (pid_t ended; (ended = ::waitpid(-1, &status, WNOHANG)) > 0;) {
+            if (ended == guard_) guard_ = 0;
+            if (ended != process) continue;
+            if (!*record_->loss)
+                record_->setLoss(fmt::format("its process has ended: {}",
+                                             WIFSIGNALED(status) ? ::strsignal(WTERMSIG(status)) : "unexpectedly"));
+            return;
+        }
+        if (record_->isOver || (guard_ == 0 && startGuard())) return;
+        if (record_->isEnding && deadline == never) deadline = Clock::system().after(longestEnd);
+
+        const int signal = takeSignal(signals, deadline);
+        if (signal < 0 && Clock::system().now() >= deadline) return (void)::kill(process, SIGKILL);
         if (signal < 0 || signal == SIGCHLD) continue;
-        if (std::exchange(isAsked, true)) {
-            say("ended at once");
-            ::kill(process, SIGKILL); // nobody waits for it: a hung disk may keep it for ever
-            return SIGKILL;
+        if (record_->isStopping.exchange(true)) {
+            if (signal == TunnelHost::stopSignal) continue; // no impatience, just somebody else
+            isForced_ = true;
+            return (void)::kill(process, SIGKILL);
         }
         say("disconnecting … (once more: at once)");
-        record_->isStopping = true;
-        // Only Ctrl-C is the user's own wish: services and machines are stopped for other reasons.
-        const int reason = signal == SIGINT ? TunnelHost::stoppedByUser : TunnelHost::stoppedBySystem;
-        ::sigqueue(process, TunnelHost::stopSignal, {.sival_int = reason});
+        record_->isEnding = true;
+        // Services and machines are stopped for other reasons than their user's wish.
+        const bool isUsersWish = signal == SIGINT || signal == TunnelHost::stopSignal;
+        ::sigqueue(process, TunnelHost::stopSignal,
+                   {.sival_int = isUsersWish ? TunnelHost::stoppedByUser : TunnelHost::stoppedBySystem});
     }
 }
 
-int Supervisor::end(int status) {
-    if (status == 0) {
-        say("disconnected");
-        return 0;
+/// Returns true in the guard, once it has become the supervisor.
+bool Supervisor::startGuard() {
+    const pid_t guard = ::fork();
+    if (guard != 0) {
+        guard_ = std::max(guard, 0);
+        return false;
     }
-    device_.reset();
-    if (auto undone = MachineSettings::undo(places_); !undone) // the guard tries again
-        say("could not take all network settings back: " + undone.error().text());
-    // The rules would go by themselves with the last process that has them; but a hung disk may keep one.
-    if (auto open = filter_->clear(); !open) say(open.error().text());
-    if (record_->isStopping) return status;
+    ::setsid();
+    // Whoever reads the supervisor's output must see its end.
+    const Descriptor nothing(::open("/dev/null", O_RDWR | O_CLOEXEC));
+    for (int standard = 0; standard <= 2; ++standard) ::dup2(nothing.get(), standard);
+    char name[16];
+    ::prctl(PR_GET_NAME, name);
+    ::prctl(PR_SET_NAME, "tellun-guard");
+    lock_.assume(Role::supervisor);
+    ::prctl(PR_SET_NAME, name);
+    return true;
+}
+
+int Supervisor::end() {
+    const auto undone = tidyUp(lock_, places_, *filter_);
+    if (guard_ > 0) {
+        ::kill(guard_, SIGKILL);
+        ::waitpid(guard_, nullptr, 0);
+    }
+    lock_ = {};
+    if (!undone) {
+        say(fmt::format("could not take all network settings back: {} (tellun-tunnel stop tries again)",
+                        undone.error().text()));
+        return 1;
+    }
+    if (record_->isStopping) {
+        say(isForced_ ? "ended at once" : "disconnected");
+        return isForced_ ? 1 : 0;
+    }
     if (record_->hasConnected)
         say(fmt::format("the VPN is lost: {}. Traffic now leaves outside it", record_->loss));
     else
         say(fmt::format("not connected: {}", record_->loss));
-    return status;
+    return 1;
 }
 
 } // namespace platform::host

@@ -3,37 +3,43 @@
 // wish to end it. When the VPN is lost and wanted on demand, a new process starts, again and again; the device, the
 // routes, the packet filter and the DNS servers stay meanwhile, so that nothing leaves beside the VPN.
 //
-// This process never starts a thread: that is why it may start others at any time.
+// A second process, the guard, takes the supervisor's place should that be killed, and starts a guard of its own. What
+// is to happen then is what happens after any loss.
+//
+// These processes never start a thread: that is why they may start others at any time.
 
-#include "platform/host/Guard.h"
 #include "platform/host/TunnelHost.h"
+#include "platform/host/TunnelLock.h"
 
 namespace platform::host {
 
 /// One in a process.
 class Supervisor {
 public:
-    /// Fails when a tunnel is up already.
-    static Result<Supervisor> prepare(const Places&);
+    explicit Supervisor(Places places) : places_(std::move(places)) {}
 
-    /// Takes back what a tunnel has left whose processes were all killed, or that ended with the machine's power. Fails
-    /// when one is up.
-    static Result<> tidyUp(const Places&);
-
-    /// Returns once the tunnel has ended for good, with the status for the process. Progress goes to standard error.
+    /// Returns once the tunnel has ended for good, with the status for the process: the machine's network is its own
+    /// again. Progress, and why there is no tunnel, goes to standard error.
     int run(const TunnelExtension&);
 
-private:
-    Supervisor(Places places, Guard guard) : places_(std::move(places)), guard_(std::move(guard)) {}
-    int runProcess(const TunnelExtension&, std::optional<Duration> delay);
-    int waitFor(pid_t process);
-    int end(int status);
+    /// Ends the tunnel that is up, if there is one, and takes back whatever one has left whose processes were all
+    /// killed, or that ended with the machine's power. For any process.
+    static Result<> stop(const Places&);
 
-    Places places_;
-    Guard guard_;
-    Descriptor device_;
+private:
+    Result<> open();
+    void runProcess(const TunnelExtension&, std::optional<Duration> delay);
+    void waitFor(pid_t process);
+    bool startGuard();
+    int end();
+
+    const Places places_;
+    TunnelLock lock_;
     std::optional<PacketFilter> filter_;
+    Descriptor device_;
     TunnelRecord* record_ = nullptr; // as long as the process
+    pid_t guard_ = 0;
+    bool isForced_ = false; // its end
 };
 
 } // namespace platform::host

@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int providerFailed = 2; // the system's number for the reason of a stop
-constexpr auto longestStop = 5s;
+constexpr auto longestStop = 3s, longestGoodbye = 2s;
 
 ControlReply replyWith(ControlReply::Kind kind, std::string_view text) {
     const ByteView bytes = bytesOf(text);
@@ -65,8 +65,13 @@ void TunnelHost::run(const TunnelExtension& extension, std::optional<Duration> d
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, stopSignal);
-    for (siginfo_t signal;;)
-        if (::sigwaitinfo(&signals, &signal) == stopSignal) stop(signal.si_value.sival_int);
+    siginfo_t signal;
+    while (::sigwaitinfo(&signals, &signal) != stopSignal) continue;
+    phase_ = Phase::stopping;
+    calls_.async([&] { provider_->stopTunnel(signal.si_value.sival_int, [] {}); }); // it ends the process itself
+    // Unless it waits for a silent server or a hung disk.
+    Clock::system().sleepFor(longestStop);
+    endProcess({});
 }
 
 void TunnelHost::startAfter(Duration delay) {
@@ -101,18 +106,11 @@ void TunnelHost::start() {
     say(fmt::format("connecting to {} through {} …", profile_.name, deviceName_));
     provider_->startTunnel(profile_.startOptions, [this](const Result<>& started) {
         if (!started) endProcess(started);
-        record_.hasConnected = record_.isConnected = true;
+        record_.connected = Clock::system().now();
+        record_.hasConnected = true;
         Phase expected = Phase::connecting;
         if (phase_.compare_exchange_strong(expected, Phase::connected)) say(state());
     });
-}
-
-void TunnelHost::stop(int reason) {
-    if (phase_.exchange(Phase::stopping) == Phase::stopping) return;
-    record_.isStopping = reason != providerFailed;
-    calls_.async([this, reason] { provider_->stopTunnel(reason, [] {}); }); // it ends the process itself
-    // Unless it waits for a silent server or a hung disk.
-    calls_.after(longestStop, [this] { endProcess({}); });
 }
 
 void TunnelHost::pauseDidChange(std::optional<Date> until) {
@@ -152,29 +150,26 @@ std::shared_ptr<tunnel::UdpSession> TunnelHost::createUDPSessionThroughTunnel(co
 
 void TunnelHost::cancelTunnelWithError(const std::optional<Error>& error) {
     record_.setLoss(error ? error->text() : "unknown error");
-    stop(providerFailed);
+    ::sigqueue(::getpid(), stopSignal, {.sival_int = providerFailed});
 }
 
 void TunnelHost::endProcess(const Result<>& end) {
     static std::mutex once; // never given back: whoever comes second waits for the end
     once.lock();
     if (!end) record_.setLoss(end.error().text());
-    int status = *record_.loss ? 1 : 0;
-    // What is in force stays so after a loss: the supervisor knows what comes next.
-    if (settings_ && status == 0)
-        if (auto undone = settings_->close(); !undone) {
-            say("could not take all network settings back: " + undone.error().text());
-            status = 1; // others try again
-        }
-    waitForBackgroundWork(2s);
+    tell(record_.isEnding);
+    waitForBackgroundWork(longestGoodbye);
     beforeEnd_();
-    control_.reset();
-    std::fflush(nullptr);
     // A thread that writes to a hung disk can't be ended. While there is one, the system reports no end.
-    record_.status = status;
+    tell(record_.isOver);
+    // The other threads are at work: nothing may be destroyed under them. What is in force stays so: the supervisor
+    // knows what comes next.
+    ::_exit(0);
+}
+
+void TunnelHost::tell(std::atomic<bool>& fact) {
+    fact = true;
     ::kill(::getppid(), SIGCHLD);
-    // The other threads are at work: nothing may be destroyed under them.
-    ::_exit(status);
 }
 
 void TunnelHost::answer(const ControlRequest& request, std::function<void(ControlReply)> answer) {
@@ -196,8 +191,6 @@ void TunnelHost::answer(const ControlRequest& request, std::function<void(Contro
     const std::string_view command = textOf(request.body);
     if (command == "status") {
         answer(replyWith(Kind::data, status()));
-    } else if (command == "stop") {
-        stop(stoppedByUser); // the end of the process is the answer
     } else if (command == "sleep") {
         sleep([answer] { answer({}); });
     } else if (command == "wake") {

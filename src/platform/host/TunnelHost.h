@@ -71,7 +71,8 @@ private:
     /// From the end of a pause until it has connected.
     void keepTrafficIn();
     void start();
-    void stop(int reason);
+    /// Sets a flag of the record and has the supervisor look at it.
+    void tell(std::atomic<bool>& fact);
     void answer(const ControlRequest& request, std::function<void(ControlReply)> answer);
     void sleep(Closure done);
     std::string status();

@@ -1,5 +1,6 @@
 #include "platform/host/TunnelNetwork.h"
 
+#include "platform/Clock.h"
 #include "platform/packets/Tun.h"
 
 #include <algorithm>
@@ -16,6 +17,7 @@ namespace platform::host {
 
 using netlink::Owned;
 using Way = RoutePlan::Way;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -26,8 +28,17 @@ constexpr std::uint32_t rulePriority = 17000;
 // Network managers remove what others have set up, except what seems to be the kernel's own.
 constexpr std::uint8_t protocol = RTPROT_KERNEL;
 constexpr int families[] = {AF_INET, AF_INET6};
+// Other programs have devices of the same names; this description tells ours.
+constexpr std::string_view mark = "Tellun tunnel";
+// For the kernel to take back the packet filter of a process that was killed.
+constexpr auto longestFiltering = 2s;
 
 bool isOurs(std::uint32_t table) { return table == tables[0] || table == tables[1]; }
+
+bool isOurDevice(rtnl_link* link) {
+    const char* description = rtnl_link_get_ifalias(link);
+    return description && description == mark;
+}
 
 /// A kernel without IPv6 has nothing to route.
 bool exists(int family) { return family == AF_INET || ::access("/proc/net/if_inet6", F_OK) == 0; }
@@ -60,7 +71,8 @@ Result<> done(int status, const std::string& what) {
 
 /// What is not there any more is removed.
 Result<> removed(int status, const std::string& what) {
-    return status == -NLE_OBJ_NOTFOUND || status == -NLE_NOADDR ? Result<>() : done(status, "remove " + what);
+    const bool isGone = status == -NLE_OBJ_NOTFOUND || status == -NLE_NOADDR || status == -NLE_NODEV;
+    return isGone ? Result<>() : done(status, "remove " + what);
 }
 
 /// Those that are there already are left alone.
@@ -140,6 +152,9 @@ Result<> TunnelNetwork::bringUp(std::optional<int> mtu) {
         set(next.get());
         return done(rtnl_link_change(socket_.get(), which.get(), next.get(), 0), what + " " + name_);
     };
+    if (!isOurDevice(found))
+        if (auto marked = change("mark", [](rtnl_link* next) { rtnl_link_set_ifalias(next, mark.data()); }); !marked)
+            return marked;
     if (mtu && rtnl_link_get_mtu(found) != static_cast<unsigned>(*mtu))
         if (auto set = change("set the MTU of",
                               [&](rtnl_link* next) { rtnl_link_set_mtu(next, static_cast<unsigned>(*mtu)); });
@@ -327,10 +342,22 @@ Result<> TunnelNetwork::restore() {
     return established;
 }
 
-Result<> TunnelNetwork::removeLeftovers() {
+Result<> TunnelNetwork::removeLeftovers(PacketFilter& filter) {
     auto socket = netlink::connect();
     if (!socket) return fail(socket.error());
-    return removeTables(socket->get(), isOurs);
+    Result<> result = removeTables(socket->get(), isOurs);
+    const Instant deadline = Clock::system().after(longestFiltering);
+    Result<> open = filter.clear();
+    for (; !open && Clock::system().now() < deadline; open = filter.clear()) Clock::system().sleepFor(5ms);
+    if (!open && result) result = open;
+    auto links = netlink::list("list interfaces",
+                               [&](auto** to) { return rtnl_link_alloc_cache(socket->get(), AF_UNSPEC, to); });
+    if (!links) return fail(links.error());
+    netlink::each<rtnl_link>(*links, [&](rtnl_link* link) {
+        if (!isOurDevice(link)) return;
+        if (auto gone = removed(rtnl_link_delete(socket->get(), link), "interface"); !gone && result) result = gone;
+    });
+    return result;
 }
 
 } // namespace platform::host

@@ -31,8 +31,8 @@ public:
     /// tunnel, the device itself included, and keeps the networks in reach that the machine is now connected to.
     Result<> restore();
 
-    /// Removes what an earlier process has left.
-    static Result<> removeLeftovers();
+    /// Removes what an earlier process has left, also the device: it would stay for as long as anybody has it open.
+    static Result<> removeLeftovers(PacketFilter& filter);
 
 private:
     using Routes = std::map<IpPrefix, RoutePlan::Way>;

@@ -10,19 +10,19 @@
 namespace platform::host {
 
 /// What a tunnel's process tells its supervisor, and the process that comes after it. Lies in memory that they share,
-/// so it's also there when the process has crashed.
+/// so it's also there when one of them has crashed.
 struct TunnelRecord {
     std::atomic<bool> isStopping = false;    // as somebody wished: whatever happens now, it's no loss
     std::atomic<bool> hasConnected = false;  // this process, or one before it
-    std::atomic<bool> isConnected = false;   // this process
+    std::atomic<Instant> connected = never;  // when this process did
     std::atomic<bool> beganOffline = false;  // this process's start
     std::atomic<double> pausedUntil = 0;     // seconds since 1970; a pause may last a little longer. 0: no pause
     std::atomic<in_addr_t> firstServer = 0;  // its address
     std::atomic<in_addr_t> lastServer = 0;   // which may have taken the first one's place
     bool isFirstServersTurn = false;         // at the next start
     char loss[256] = "";                     // why the tunnel is lost
-    std::atomic<int> status = running;       // this process's exit status, once nothing is left but to exit
-    static constexpr int running = -1;
+    std::atomic<bool> isEnding = false;      // this process: it must not take long now
+    std::atomic<bool> isOver = false;        // nothing is left for it but to exit
 
     void setLoss(const std::string& why) { std::strncpy(loss, why.c_str(), sizeof loss - 1); }
     /// 0 when it is not paused.

@@ -1,10 +1,13 @@
 #include "Machine.h"
 
 #include "platform/Dial.h"
+#include "platform/host/Supervisor.h"
 #include "platform/network/InterfaceBinding.h"
 
 #include <cstring>
 #include <net/if.h>
+#include <sstream>
+#include <sys/syscall.h>
 
 using namespace std::chrono_literals;
 
@@ -21,6 +24,11 @@ Machine::Machine() {
     host.shell("printf 'search lan\\nnameserver 192.168.7.1\\noptions edns0' > /etc/resolv.conf");
 }
 
+Machine::~Machine() {
+    tunnel.reset();
+    stop(); // its guard may have taken over
+}
+
 void Machine::startTunnel(const std::map<std::string, std::string>& environment) {
     std::map<std::string, std::string> all = environment;
     all.emplace("TELLUN_ROOT", root.path());
@@ -29,11 +37,34 @@ void Machine::startTunnel(const std::map<std::string, std::string>& environment)
     tunnel->prints(": connected\n");
 }
 
+std::vector<pid_t> Machine::processes() const {
+    std::vector<pid_t> all{tunnel->id()};
+    std::istringstream children(host.shell("pgrep -P " + std::to_string(tunnel->id())));
+    for (pid_t child; children >> child;) all.push_back(child);
+    return all;
+}
+
+platform::Descriptor Machine::holdDevice() const {
+    const platform::Descriptor process(static_cast<int>(::syscall(SYS_pidfd_open, tunnel->id(), 0)));
+    for (const auto& file : std::filesystem::directory_iterator("/proc/" + std::to_string(tunnel->id()) + "/fd"))
+        if (std::filesystem::read_symlink(file) == "/dev/net/tun")
+            return platform::Descriptor(static_cast<int>(
+                ::syscall(SYS_pidfd_getfd, process.get(), std::stoi(file.path().filename().string()), 0)));
+    return {};
+}
+
 int Machine::waitForEnd() {
     const int status = tunnel->wait();
     // The guard has ended once the lock is free.
     host.shell("flock --timeout 10 " + (root.path() / "run/tellun/tunnel.lock").string() + " true");
     return status;
+}
+
+std::string Machine::stop() const {
+    return host.run([&]() -> std::string {
+        const auto stopped = platform::host::Supervisor::stop({.runFolder = root.path() / "run/tellun"});
+        return stopped ? "" : stopped.error().text();
+    });
 }
 
 std::string Machine::tell(const std::string& message, platform::host::ControlRequest::Kind kind) const {

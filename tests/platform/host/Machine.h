@@ -11,6 +11,7 @@
 class Machine {
 public:
     Machine();
+    ~Machine();
 
     rig::Host host, router;
     TemporaryFolder root;
@@ -18,8 +19,14 @@ public:
     /// Returns once the tunnel is connected, or its process has ended.
     void startTunnel(const std::map<std::string, std::string>& environment = {});
     std::optional<rig::Process> tunnel;
-    /// Waits until the tunnel's process and its guard have ended; returns the exit status, or 128 + the signal.
+    /// Of the tunnel's supervisor, and of those that it has started: its guard and the tunnel itself.
+    std::vector<pid_t> processes() const;
+    /// Keeps the tunnel's device open, as a process does that takes long to end.
+    platform::Descriptor holdDevice() const;
+    /// Waits until the tunnel's supervisor and its guard have ended; returns the exit status, or 128 + the signal.
     int waitForEnd();
+    /// Ends it from another process; the error, if there is one.
+    std::string stop() const;
 
     /// Sends a message to the extension; its answer, or "refused: …".
     std::string tell(const std::string& message,

@@ -171,8 +171,7 @@ TEST_F(TunnelHost, FollowsTheMachineToAnotherNetwork) {
     machine.host.shell("echo nameserver 192.168.8.1 > /etc/resolv.conf");
     EXPECT_TRUE(rig::eventually(
         [&] { return machine.host.shell("cat /etc/resolv.conf").find("10.14.0.1") != std::string::npos; }));
-    machine.command("stop");
-    machine.waitForEnd();
+    EXPECT_EQ(machine.stop(), "");
     EXPECT_EQ(machine.host.shell("cat /etc/resolv.conf"), "nameserver 192.168.8.1\n");
 }
 
@@ -183,7 +182,7 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
         int status;
     };
     const End ends[] = {
-        {"stop", [](Machine& m) { m.command("stop"); }, 0},
+        {"stop", [](Machine& m) { m.stop(); }, 0},
         {"Ctrl-C", [](Machine& m) { m.tunnel->kill(SIGINT); }, 0},
         {"Ctrl-C twice, for a stop that hangs",
          [](Machine& m) {
@@ -209,6 +208,8 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
         SCOPED_TRACE(end.name);
         machine.startTunnel();
         EXPECT_NE(machine.networkState(), before);
+        const platform::Descriptor device = machine.holdDevice();
+        EXPECT_TRUE(device);
         end.bringAbout(machine);
         EXPECT_EQ(machine.waitForEnd(), end.status) << machine.tunnel->output();
         EXPECT_EQ(machine.networkState(), before);
@@ -226,6 +227,21 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
     EXPECT_THAT(machine.tunnel->output(), HasSubstr("no server wants us"));
     EXPECT_EQ(machine.waitForEnd(), 1);
     EXPECT_EQ(machine.networkState(), before);
+}
+
+TEST_F(TunnelHost, StopsWhicheverOfItsProcessesWereKilled) {
+    Machine machine;
+    const std::string before = machine.networkState();
+    for (unsigned which = 0; which < 8; ++which) {
+        SCOPED_TRACE(which);
+        machine.startTunnel({{"ON_DEMAND", "1"}});
+        const auto processes = machine.processes();
+        ASSERT_EQ(processes.size(), 3);
+        for (unsigned i = 0; i < 3; ++i)
+            if (which >> i & 1) ::kill(processes[i], SIGKILL);
+        EXPECT_EQ(machine.stop(), "");
+        EXPECT_EQ(machine.networkState(), before);
+    }
 }
 
 TEST_F(TunnelHost, ComesBackOnDemandAndLetsNothingOutMeanwhile) {
@@ -268,9 +284,26 @@ TEST_F(TunnelHost, ComesBackOnDemandAndLetsNothingOutMeanwhile) {
     EXPECT_TRUE(rig::eventually([&] {
         return machine.command("status").find("no traffic leaves") != std::string::npos;
     })) << machine.command("status");
-    machine.command("stop");
-    EXPECT_EQ(machine.waitForEnd(), 0) << machine.tunnel->output();
+    EXPECT_EQ(machine.stop(), "");
+    EXPECT_EQ(machine.tunnel->wait(), 0) << machine.tunnel->output();
     EXPECT_EQ(machine.networkState(), before);
+}
+
+TEST_F(TunnelHost, ComesBackOnDemandAfterItsSupervisorWasKilled) {
+    Machine machine;
+    machine.startTunnel({{"ON_DEMAND", "1"}});
+    rig::Capture link(machine.host, "eth0");
+    machine.tunnel->kill(SIGKILL);
+    machine.tunnel->wait();
+    EXPECT_TRUE(rig::eventually([&] {
+        machine.send("203.0.113.9");
+        return machine.command("status").starts_with("waiting");
+    }));
+    EXPECT_TRUE(rig::eventually([&] {
+        machine.send("203.0.113.9");
+        return machine.command("status").starts_with("connected");
+    }));
+    EXPECT_THAT(destinations(link), testing::IsEmpty());
 }
 
 TEST_F(TunnelHost, TakesCommandsFromItsOwnUserOnly) {
@@ -299,7 +332,7 @@ TEST_F(TunnelHost, TakesCommandsFromItsOwnUserOnly) {
         std::string reply;
         std::thread([&] {
             ::syscall(SYS_setresuid, 65534, 65534, 65534); // for this thread alone
-            reply = machine.command("stop");
+            reply = machine.command("sleep");
         }).join();
         EXPECT_THAT(reply, HasSubstr("only root and the user who runs the tunnel")) << std::oct << mode;
     }

@@ -3,7 +3,7 @@
 #include "KRSecurity/KeychainManager.h"
 #include "platform/Clock.h"
 #include "platform/host/ControlSocket.h"
-#include "platform/host/TunnelHost.h"
+#include "platform/host/Supervisor.h"
 
 #include <fcntl.h>
 #include <sys/wait.h>
@@ -64,10 +64,9 @@ Result<> SystemVpn::start(const platform::tunnel::ProviderProtocol& profile) {
 }
 
 Result<> SystemVpn::stop() {
-    const auto stopped = askHost(ControlRequest::Kind::command, "stop");
-    if (!stopped && !stopped.error().is(platform::host::ErrTunnelEnded)) return fail(stopped.error());
-    ::wait(nullptr); // its network settings are taken back now
-    return {};
+    const auto stopped = platform::host::Supervisor::stop(platform::host::Places::ofTheSystem());
+    ::wait(nullptr);
+    return stopped;
 }
 
 bool SystemVpn::isConnected() {

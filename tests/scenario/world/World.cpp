@@ -126,7 +126,7 @@ bool World::connect() {
     std::ofstream(file) << written.dump(4);
     ::chmod(file.c_str(), 0600);
 
-    tunnel.reset();
+    killTunnel();
     tunnel.emplace(client, TUNNEL_PROGRAM, std::vector<std::string>{"connect", file},
                    std::map<std::string, std::string>{{"TELLUN_ROOT", root_->path()}}, root_->path() / "output");
     const auto isUp = [&] {
@@ -149,8 +149,13 @@ int World::stop() {
     return tunnel->wait();
 }
 
-void World::forgetEverything() {
+void World::killTunnel() {
     tunnel.reset();
+    run("stop");
+}
+
+void World::forgetEverything() {
+    killTunnel();
     root_.emplace();
 }
 

@@ -19,7 +19,7 @@
 class World {
 public:
     World();
-    ~World() { tunnel.reset(); } // while it runs, it would make its folder again
+    ~World() { killTunnel(); }
 
     static constexpr const char* web = "198.51.100.7";
     static constexpr const char* serverAddress = "203.0.113.1";
@@ -85,6 +85,8 @@ public:
     std::string story() const;
 
 private:
+    /// Also the guard, which may have taken over: while a tunnel runs, it would make its folder again.
+    void killTunnel();
     std::unique_ptr<peer::Peer> startServer(const rig::Host&, const std::string& address);
     void startNames(const rig::Host&, const std::string& address);
     void startFilter(const rig::Host&);

@@ -91,14 +91,10 @@ private:
 } // namespace
 
 int main() {
-    auto supervisor = host::Supervisor::prepare(host::Places::ofTheSystem());
-    if (!supervisor) {
-        std::fprintf(stderr, "%s\n", supervisor.error().text().c_str());
-        return 1;
-    }
-    return supervisor->run({
-        .isOnDemand = std::getenv("ON_DEMAND") != nullptr,
-        .profile = [](const auto&) { return host::TunnelProfile{.name = "vpn.example"}; },
-        .makeProvider = [](ProviderHost& host) { return std::make_shared<ScriptedTunnel>(host); },
-    });
+    return host::Supervisor(host::Places::ofTheSystem())
+        .run({
+            .isOnDemand = std::getenv("ON_DEMAND") != nullptr,
+            .profile = [](const auto&) { return host::TunnelProfile{.name = "vpn.example"}; },
+            .makeProvider = [](ProviderHost& host) { return std::make_shared<ScriptedTunnel>(host); },
+        });
 }
