@@ -13,25 +13,28 @@ namespace kestovane {
 namespace {
 
 /// What stands between separators, without empty parts.
-std::vector<std::string> split(std::string_view text, UBool (*isSeparator)(UChar32)) {
-    std::vector<std::string> parts;
-    bool isBetween = true;
+std::vector<std::string_view> split(std::string_view text, UBool (*isSeparator)(UChar32)) {
+    std::vector<std::string_view> parts;
+    std::size_t partBegin = 0;
+    auto endPart = [&](std::size_t end) {
+        if (end > partBegin) parts.push_back(text.substr(partBegin, end - partBegin));
+    };
     for (std::size_t begin = 0, end = 0; end < text.size(); begin = end) {
         UChar32 character;
         U8_NEXT_OR_FFFD(text.data(), end, text.size(), character);
-        if (!isSeparator(character)) {
-            if (isBetween) parts.emplace_back();
-            parts.back() += text.substr(begin, end - begin);
-        }
-        isBetween = isSeparator(character);
+        if (!isSeparator(character)) continue;
+        endPart(begin);
+        partBegin = end;
     }
+    endPart(text.size());
     return parts;
 }
 
 /// As searching compares them.
-std::vector<std::string> words(const std::string& text, UBool (*isSeparator)(UChar32) = u_isUWhiteSpace) {
-    std::vector<std::string> words = split(text, isSeparator);
-    for (std::string& word : words) word = normalized(word, Locale::preferred());
+std::vector<std::string> words(std::string_view text, UBool (*isSeparator)(UChar32) = u_isUWhiteSpace) {
+    std::vector<std::string> words;
+    for (std::string_view word : split(text, isSeparator))
+        words.push_back(normalized(std::string(word), Locale::preferred()));
     return words;
 }
 
@@ -55,7 +58,7 @@ std::set<std::string> united(const Values&... values) {
 
 std::set<std::string> searchStrings(const std::string& text) {
     std::string initials;
-    for (const std::string& part : split(text, u_isblank)) initials += components(part, 1).front();
+    for (std::string_view part : split(text, u_isblank)) initials += components(std::string(part), 1).front();
     std::set<std::string> strings;
     for (const std::string& source : {text, initials})
         for (std::string& word : words(source))
@@ -88,7 +91,7 @@ LocationSearch::LocationSearch(KRClusters clusters) : clusters_(std::move(cluste
     for (const auto& cluster : clusters_) {
         std::string& all = words_.emplace_back();
         for (const std::string& text : searchStrings(*cluster))
-            for (const std::string& word : split(text, isBetweenTypedWords)) all.append(" ").append(word);
+            for (std::string_view word : split(text, isBetweenTypedWords)) all.append(" ").append(word);
     }
 }
 
