@@ -3,6 +3,7 @@
 #include "KRLog/DiagLog.h"
 #include "KRModels/AppFoundation/Timestamp.h"
 #include "coding/IsoDate.h"
+#include "platform/Bundle.h"
 #include "platform/Descriptor.h"
 
 #include <algorithm>
@@ -153,8 +154,7 @@ private:
 std::optional<fs::path> NoNetCheckLogStore::logsDirectoryURL() const {
     const auto container = DiagLog::sharedContainerDirectory();
     if (!container) return std::nullopt;
-    std::error_code ignored;
-    fs::create_directories(*container / "logs", ignored);
+    (void)platform::folders::make(*container / "logs"); // who writes there hears of a failure
     return *container / "logs";
 }
 

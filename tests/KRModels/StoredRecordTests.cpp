@@ -123,6 +123,10 @@ TEST(NetworkProfile, ComesBackFromTheDatabase) {
     suggested.prefetchDate = {5};
     suggested.fastestOptimalServer.emplace("a.example").locationId = platform::Uuid::parse(other.id);
 
+    DBPrefetchedLocations untried;
+    untried.optimalLocations = {location, LocationCluster()};
+    EXPECT_EQ(untried.fastestOptimalLocation()->id, location.id);
+
     NetworkProfile profile{"Cafe:Guest", NetworkProfileType::cellular, "api.example"};
     profile.prefetchedLocations = std::make_shared<PrefetchedLocations>(*PrefetchedLocations::from(suggested));
     EXPECT_EQ(profile.prefetchedLocations->fastestOptimalLocation->id.text(), other.id);

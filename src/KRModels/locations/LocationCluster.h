@@ -51,6 +51,11 @@ struct LocationCluster {
     /// The service knows nothing of these.
     static constexpr std::string_view storedKept[] = {"connectionsCount", "lastConnectionDate", "isUnrestricted",
                                                       "flagUrl"};
+    /// What the service's suggestions, tokens and combinations say of a location doesn't include these.
+    static constexpr std::string_view storedKeptThroughLinks[] = {"vpnProtocol",          "countryHasSingleLocation",
+                                                                  "userCreatedLocation",  "isDeleted",
+                                                                  "isDedicatedIpRetired", "viaLocation",
+                                                                  "isAvailable"};
 
     LocationCluster() = default;
     /// A location of the service. A multi-hop one takes its own data from the entry server, and has the rest as its

@@ -21,9 +21,11 @@ Locations converted(const KRClusters& clusters) {
 }
 
 platform::store::Link<LocationCluster> fastest(const std::optional<VPNServer>& server, const Locations& among) {
-    const std::string id = server && server->locationId ? server->locationId->text() : "";
-    const auto found = std::ranges::find(among, id, [](const auto& location) { return location->id; });
-    if (found != among.end()) return *found;
+    if (server && server->locationId) {
+        const auto found =
+            std::ranges::find(among, server->locationId->text(), [](const auto& location) { return location->id; });
+        if (found != among.end()) return *found;
+    }
     return among.empty() ? platform::store::Link<LocationCluster>() : among.front();
 }
 

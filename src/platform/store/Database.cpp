@@ -54,6 +54,9 @@ Result<std::shared_ptr<Database>> Database::open(const std::filesystem::path& fi
     const int status =
         sqlite3_open_v2(file.c_str(), &database->connection_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX,
                         database->sealedFiles_ ? database->sealedFiles_->name() : nullptr);
+    if (status == SQLITE_NOTADB)
+        return fail("open " + file.string(),
+                    Error("sqlite", status, "it was encrypted with another key, or not at all"));
     if (status != SQLITE_OK) return fail("open " + file.string(), database->lastError());
     sqlite3_extended_result_codes(database->connection_, 1);
     sqlite3_busy_timeout(database->connection_, waitForOthers.count());
@@ -134,6 +137,9 @@ void Database::Statement::bind(int place, const Bytes& value) {
 }
 
 Result<bool> Database::Statement::next() {
+    // When the disk is full, say, SQLite takes back the whole transaction. What comes later would be stored by itself.
+    if (database_->inTransaction_ && sqlite3_get_autocommit(database_->connection_))
+        return fail("an earlier failure has taken the transaction back");
     if (!status_) status_ = sqlite3_step(statement_.mapped().get());
     if (status_ != SQLITE_ROW && status_ != SQLITE_DONE) return fail(database_->lastError());
     return std::exchange(status_, SQLITE_OK) == SQLITE_ROW;

@@ -31,10 +31,7 @@ Result<SecretBytes> installationSecret(const std::filesystem::path& folder, cons
     const std::filesystem::path file = folder / name;
     if (::access(file.c_str(), F_OK) == 0) return read(file, size);
 
-    std::error_code failure;
-    std::filesystem::create_directories(folder, failure);
-    if (!failure) std::filesystem::permissions(folder, std::filesystem::perms::owner_all, failure);
-    if (failure) return fail("prepare " + folder.string() + ": " + failure.message());
+    if (auto made = folders::make(folder); !made) return fail(made.error());
 
     // The whole secret is on the disk before it gets its name; of several that are made at once, one gets it.
     SecretBytes secret(size);

@@ -11,7 +11,8 @@ std::string sqlName(std::string_view name) { return "\"" + std::string(name) + "
 } // namespace
 
 ObjectClass::ObjectClass(std::string_view name, std::string_view key, bool keyMayBeAbsent,
-                         std::vector<std::string_view> given, const std::vector<std::string_view>& kept)
+                         std::vector<std::string_view> given, const std::vector<std::string_view>& kept,
+                         std::vector<std::string_view> keptThroughLinks)
     : name(name), properties(std::move(given)), uniqueKey(sqlName(key)) {
     std::string wanted = "?";
     // To SQL, no null equals another; no text equals 0.
@@ -19,7 +20,11 @@ ObjectClass::ObjectClass(std::string_view name, std::string_view key, bool keyMa
         uniqueKey = "ifnull(" + uniqueKey + ", 0)";
         wanted = "ifnull(?, 0)";
     }
-    std::string columns, places, all, refreshed;
+    keptThroughLinks.insert(keptThroughLinks.end(), kept.begin(), kept.end());
+    std::string columns, places, all, refreshed, refreshedThroughLink;
+    auto addUnless = [](const auto& among, std::string_view property, std::string& changes, const std::string& change) {
+        if (std::ranges::find(among, property) == among.end()) changes += (changes.empty() ? "" : ", ") + change;
+    };
     for (std::string_view property : properties) {
         const std::string column = sqlName(property);
         const std::string separator = columns.empty() ? "" : ", ";
@@ -27,7 +32,8 @@ ObjectClass::ObjectClass(std::string_view name, std::string_view key, bool keyMa
         columns += separator + column;
         places += separator + "?";
         all += separator + change;
-        if (std::ranges::find(kept, property) == kept.end()) refreshed += (refreshed.empty() ? "" : ", ") + change;
+        addUnless(kept, property, refreshed, change);
+        addUnless(keptThroughLinks, property, refreshedThroughLink, change);
     }
     const std::string table = sqlName(name), where = " WHERE " + uniqueKey + " = " + wanted;
     selectAll = "SELECT " + columns + ", rowid FROM " + table;
@@ -40,6 +46,7 @@ ObjectClass::ObjectClass(std::string_view name, std::string_view key, bool keyMa
     save[static_cast<int>(Existing::kept)] = insert + "NOTHING";
     save[static_cast<int>(Existing::refreshed)] = insert + "UPDATE SET " + refreshed;
     save[static_cast<int>(Existing::replaced)] = insert + "UPDATE SET " + all;
+    saveThroughLink = insert + "UPDATE SET " + refreshedThroughLink;
 }
 
 Result<> Migration::removeAll(std::string_view className) {

@@ -30,12 +30,13 @@ enum class Existing {
 /// A class as the database sees it. `objectClass<T>()` is that of a record.
 struct ObjectClass {
     ObjectClass(std::string_view name, std::string_view key, bool keyMayBeAbsent,
-                std::vector<std::string_view> properties, const std::vector<std::string_view>& kept);
+                std::vector<std::string_view> properties, const std::vector<std::string_view>& kept,
+                std::vector<std::string_view> keptThroughLinks);
 
     std::string_view name;
     std::vector<std::string_view> properties;
     std::string uniqueKey; // as an SQL expression
-    std::string selectAll, selectOne, count, save[3], removeOne, removeAll;
+    std::string selectAll, selectOne, count, save[3], saveThroughLink, removeOne, removeAll;
 };
 template <class T>
 const ObjectClass& objectClass();
@@ -83,7 +84,9 @@ public:
     /// Makes a missing file. A failure leaves the file as it was.
     static Result<std::shared_ptr<ObjectStore>> open(const Configuration&);
 
-    /// Stores an object and the new ones that it links to; linked ones that are stored already are refreshed.
+    /// Stores an object and the new ones that it links to. Where one of these is stored already, it is refreshed but
+    /// for what only its own saving may change. Links that came out of the database stay links: nothing is stored for
+    /// them.
     template <class T>
     Result<> save(const T& object, Existing existing);
 
@@ -129,7 +132,7 @@ private:
     Result<> bringUpToDate(const ObjectClass&);
 
     template <class T>
-    Result<> put(const T& object, Existing existing, std::set<const void*>& stored);
+    Result<> put(const T& object, const std::string& sql, std::set<const void*>& stored);
     template <class F>
     Result<> putLinked(const F& field, std::set<const void*>& stored);
     template <class T>

@@ -41,11 +41,13 @@ std::string owner(const T& object, std::string_view property) {
 template <class T>
 const ObjectClass& objectClass() {
     static const ObjectClass found = [] {
-        std::vector<std::string_view> properties, kept;
+        std::vector<std::string_view> properties, kept, keptThroughLinks;
         T::codingFields([&](std::string_view name, auto) { properties.push_back(name); });
         if constexpr (requires { T::storedKept; }) kept.assign(std::begin(T::storedKept), std::end(T::storedKept));
+        if constexpr (requires { T::storedKeptThroughLinks; })
+            keptThroughLinks.assign(std::begin(T::storedKeptThroughLinks), std::end(T::storedKeptThroughLinks));
         return ObjectClass(T::storedClass, T::storedKey, fields::is<ObjectStore::Key<T>, std::optional>,
-                           std::move(properties), kept);
+                           std::move(properties), kept, std::move(keptThroughLinks));
     }();
     return found;
 }
@@ -255,14 +257,14 @@ template <class T>
 Result<> ObjectStore::save(const T& object, Existing existing) {
     return transaction([&] {
         std::set<const void*> stored;
-        return put(object, existing, stored);
+        return put(object, objectClass<T>().save[static_cast<int>(existing)], stored);
     });
 }
 
 template <class T>
-Result<> ObjectStore::put(const T& object, Existing existing, std::set<const void*>& stored) {
+Result<> ObjectStore::put(const T& object, const std::string& sql, std::set<const void*>& stored) {
     {
-        auto statement = database_->prepare(objectClass<T>().save[static_cast<int>(existing)]);
+        auto statement = database_->prepare(sql);
         if (!statement) return fail(statement.error());
         int place = 0;
         fields::visit(object, [&]<class F>(std::string_view name, const F& field) {
@@ -273,7 +275,7 @@ Result<> ObjectStore::put(const T& object, Existing existing, std::set<const voi
             bind(*statement, place, field);
         });
         if (auto done = statement->next(); !done) return fail(done.error());
-        if (existing == Existing::kept && statement->changes() == 0) return {};
+        if (statement->changes() == 0) return {}; // it stays as it is, and so does what it links to
     }
     return putLinked(object, stored);
 }
@@ -282,9 +284,9 @@ template <class F>
 Result<> ObjectStore::putLinked(const F& field, std::set<const void*>& stored) {
     Result<> done;
     if constexpr (fields::is<F, Link>) {
-        if (!field || !stored.insert(&*field).second) return {};
-        // What came out of a database is only added where it is missing: it may be older than what is stored.
-        return put(*field, field.storedKey_ ? Existing::kept : Existing::refreshed, stored);
+        // What came out of the database may have changed there since, or be gone.
+        if (!field || field.storedKey_ || !stored.insert(&*field).second) return {};
+        return put(*field, objectClass<typename F::Object>().saveThroughLink, stored);
     } else if constexpr (fields::is<F, std::optional>) {
         if (field) return putLinked(*field, stored);
     } else if constexpr (fields::is<F, std::vector>) {
@@ -329,7 +331,8 @@ struct ObjectStore::Observation {
     std::vector<T> objects;
 
     std::mutex mutex;
-    Queue* queue;                // null when the observation has ended
+    Queue* queue; // null when the observation has ended
+    bool isLookDue = false;
     std::shared_ptr<void> heard; // first to go
 
     /// Has `look` called on the queue.
@@ -337,13 +340,18 @@ struct ObjectStore::Observation {
         auto observation = weak.lock();
         if (!observation) return;
         std::lock_guard guard(observation->mutex);
-        if (!observation->queue) return;
+        // One look sees all that has changed until then.
+        if (!observation->queue || std::exchange(observation->isLookDue, true)) return;
         observation->queue->async([weak] {
             if (auto observation = weak.lock()) observation->look();
         });
     }
 
     void look() {
+        {
+            std::lock_guard guard(mutex);
+            isLookDue = false;
+        }
         std::vector<std::int64_t> newRows;
         auto found = store->load<T>(objectClass<T>().selectAll + " ORDER BY rowid", &newRows);
         if (!found) return report(fail(found.error()));

@@ -62,9 +62,7 @@ int readPiece(File& file, const Piece& piece, std::uint8_t* content, bool mayBeU
     if (int status = real->pMethods->xRead(real, file.sealed, size, piece.place); status != SQLITE_OK) return status;
     const ByteView sealed(file.sealed, size);
     if (file.sealer.open(sealed, file.labelOf(piece), content)) return SQLITE_OK;
-    // Pages that were free from the start are never written.
-    const bool isHole = !file.isLog && std::ranges::all_of(sealed, [](std::uint8_t byte) { return byte == 0; });
-    if (!isHole && !mayBeUnfinished) return SQLITE_CORRUPT;
+    if (!mayBeUnfinished) return SQLITE_CORRUPT;
     std::fill_n(content, piece.size, 0);
     return SQLITE_OK;
 }
@@ -72,9 +70,10 @@ int readPiece(File& file, const Piece& piece, std::uint8_t* content, bool mayBeU
 int read(sqlite3_file* handle, void* buffer, int count, sqlite3_int64 offset) {
     File& file = sealedFile(handle);
     auto* out = static_cast<std::uint8_t*>(buffer);
-    // SQLite reads a frame with its header when it looks for the end of what a dead process wrote to the log. It knows
-    // by its checksums what is part of that.
-    const bool isRecovery = file.isLog && file.pieceAt(offset).size != pageSize;
+    // SQLite reads a frame with its header when it looks for the end of what a dead process wrote to the log: it knows
+    // by its checksums what is part of that. And before it knows the log, it looks at the beginning of the first page,
+    // which may be half written: the log then has it whole.
+    const bool isRecovery = file.isLog ? file.pieceAt(offset).size != pageSize : count < pageSize;
     while (count > 0) {
         const Piece piece = file.pieceAt(offset);
         const std::int64_t skipped = offset - piece.start;

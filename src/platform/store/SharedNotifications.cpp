@@ -6,6 +6,7 @@
 #include "platform/Bundle.h"
 #include "platform/Descriptor.h"
 
+#include <atomic>
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/inotify.h>
@@ -38,6 +39,7 @@ struct Observation {
     Descriptor inotify, file;
     off_t heardSize = 0; // on the queue
     std::function<void()> heard;
+    std::atomic<bool> hasEnded = false;
     Source watch; // first to go
 };
 
@@ -64,12 +66,13 @@ std::shared_ptr<void> observeShared(const std::string& name, std::function<void(
             char events[4096];
             while (::read(observation->inotify.get(), events, sizeof events) > 0) {
             }
-            for (const off_t size = sizeOf(observation->file);
-                 observation->heardSize < size && !observation->watch.isCancelled(); ++observation->heardSize)
+            for (const off_t size = sizeOf(observation->file); observation->heardSize < size && !observation->hasEnded;
+                 ++observation->heardSize)
                 observation->heard();
         });
     // The queue may be polling the descriptor: it is closed there, after the watch has ended.
     return {observation.get(), [observation](void*) mutable {
+                observation->hasEnded = true;
                 observation->watch.cancel();
                 deliveryQueue().async([observation = std::move(observation)] {});
             }};

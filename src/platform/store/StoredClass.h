@@ -15,7 +15,9 @@
 //
 // A class may add
 //     static constexpr std::string_view storedKept[] = {"name"};
-// for the properties that the program itself looks after: refreshing a stored object leaves them alone; and
+// for the properties that the program itself looks after: refreshing a stored object leaves them alone;
+//     static constexpr std::string_view storedKeptThroughLinks[] = {"name"};
+// for those that are also left alone when the object arrives with one that links to it; and
 //     static constexpr std::string_view storedSealed[] = {"name"};
 // for texts that nobody may read in the file, whether or not the file is encrypted. The primary key comes before them
 // in the field list.
@@ -39,6 +41,8 @@ inline std::string keyText(const Uuid& key) { return key.text(); }
 template <class T>
 class Link {
 public:
+    using Object = T;
+
     Link() = default;
     Link(T object) : object_(std::make_shared<const T>(std::move(object))) {}
     Link(std::shared_ptr<T> object) : object_(std::move(object)) {}

@@ -59,6 +59,7 @@ struct Person {
                   secret)
     STORED_CLASS(Person, id)
     static constexpr std::string_view storedKept[] = {"seen"};
+    static constexpr std::string_view storedKeptThroughLinks[] = {"age"};
     static constexpr std::string_view storedSealed[] = {"secret"};
 };
 
@@ -171,6 +172,7 @@ TEST_F(ObjectStoreTest, SavingChangesOnlyWhatItIsToldTo) {
     auto store = open();
     Person stored = person(1, "old");
     stored.seen = Date{5};
+    stored.age = 7;
     ASSERT_TRUE(store->save(stored, Existing::replaced));
     const Person fresh = person(1, "new");
     auto now = [&] {
@@ -184,14 +186,18 @@ TEST_F(ObjectStoreTest, SavingChangesOnlyWhatItIsToldTo) {
     parent.children = {fresh};
     EXPECT_TRUE(store->save(parent, Existing::replaced));
     EXPECT_EQ(now(), std::pair(std::string("new"), stored.seen));
+    EXPECT_EQ((*store->find<Person>(stored.id))->age, 7);
 
-    // A parent that was read before a child changed does not undo that.
+    // A parent that was read before a child changed does not undo that, nor bring back one that is gone.
     parent = **store->find<Person>(parent.id);
     EXPECT_TRUE(store->save(person(1, "newer"), Existing::refreshed));
     EXPECT_TRUE(store->save(parent, Existing::replaced));
     EXPECT_EQ(now(), std::pair(std::string("newer"), stored.seen));
     EXPECT_TRUE(store->save(fresh, Existing::replaced));
     EXPECT_EQ(now(), std::pair(std::string("new"), std::optional<Date>()));
+    EXPECT_TRUE(store->remove<Person>(fresh.id));
+    EXPECT_TRUE(store->save(parent, Existing::replaced));
+    EXPECT_EQ(*store->find<Person>(fresh.id), std::nullopt);
 
     // One object may lack an optional key.
     for (const Note& note : {Note{{}, "a"}, Note{"", "b"}, Note{{}, "c"}, Note{"x", "a"}})
@@ -250,6 +256,7 @@ TEST_F(ObjectStoreTest, WhatCantBeOpenedStaysAsItIs) {
         auto store = open();
         for (int id = 0; id < 50; ++id)
             ASSERT_TRUE(store->save(person(static_cast<std::uint8_t>(id), std::string(1000, 'x')), Existing::replaced));
+        ASSERT_TRUE(store->save(person(50, std::string(50'000, 'x')), Existing::replaced)); // fills the last pages
     }
     const std::string file = contentOf(configuration.file);
     const ObjectStore::Configuration good = configuration;
@@ -265,6 +272,12 @@ TEST_F(ObjectStoreTest, WhatCantBeOpenedStaysAsItIs) {
         {"no key", [&] { configuration.key = {}; }, SQLITE_NOTADB},
         {"damage at the beginning", damaged(100), SQLITE_CORRUPT},
         {"damage", damaged(file.size() / 2), SQLITE_CORRUPT},
+        {"a lost page",
+         [&] {
+             constexpr std::size_t page = 4096 + Sealer::overhead;
+             writeTo(configuration.file, std::string(file).replace(file.size() - page, page, page, '\0'));
+         },
+         SQLITE_CORRUPT},
         {"an older program", [&] { configuration.schemaVersion = 0; }, 0},
     };
     for (const auto& [what, change, code] : cases) {
@@ -281,7 +294,18 @@ TEST_F(ObjectStoreTest, WhatCantBeOpenedStaysAsItIs) {
         configuration = good;
         writeTo(configuration.file, file);
     }
-    EXPECT_EQ(open()->all<Person>()->size(), 50u);
+    EXPECT_EQ(open()->all<Person>()->size(), 51u);
+}
+
+TEST_F(ObjectStoreTest, AHalfWrittenFirstPageIsTakenFromTheLog) {
+    EXPECT_EQ(inAnotherProcess([&] {
+                  static const auto store = open(); // and its log is still there when the process ends
+                  return store->save(person(1, "a"), Existing::replaced) ? 0 : 1;
+              }),
+              0);
+    std::string file = contentOf(configuration.file);
+    writeTo(configuration.file, file.replace(1000, 1000, 1000, '?'));
+    EXPECT_EQ(open()->all<Person>()->size(), 1u);
 }
 
 TEST_F(ObjectStoreTest, AFullDiskTakesNothingOfWhatIsStored) {

@@ -109,6 +109,18 @@ TEST(PreferencesTest, AProcessThatComesAndGoesLeavesTheOthersTheirStore) {
     EXPECT_EQ((*Preferences::open(file))->get("second"), Property(2));
 }
 
+TEST(DatabaseTest, NothingOfATransactionOutlivesItsFailure) {
+    TemporaryFolder folder;
+    auto database = *Database::open(folder.path() / "file.db", "CREATE TABLE IF NOT EXISTS things (content)");
+    database->run("PRAGMA max_page_count = 10");
+    EXPECT_FALSE(database->transaction([&]() -> Result<> {
+        EXPECT_FALSE(database->run("INSERT INTO things VALUES (zeroblob(100000))")); // the disk is full
+        EXPECT_FALSE(database->run("INSERT INTO things VALUES (1)"));
+        return {};
+    }));
+    EXPECT_EQ(*database->run("DELETE FROM things WHERE true"), 0);
+}
+
 TEST(KeychainTest, KeepsSecretsSealedAndFindsThemByReference) {
     TemporaryFolder folder;
     auto keychain = Keychain::open(folder.path());
@@ -155,12 +167,13 @@ TEST(KeychainTest, ALostKeyLosesTheOldSecretsOnly) {
 
 TEST(InstallationSecretTest, ProcessesThatAskAtOnceGetTheSame) {
     TemporaryFolder folder;
-    const auto secrets = folder.path() / "secrets";
+    const auto secrets = folder.path() / "new" / "secrets";
     int ends[2];
     ASSERT_EQ(::pipe(ends), 0);
     const int count = 8;
     for (int i = 0; i < count; ++i) {
         if (::fork() != 0) continue;
+        ::umask(0);
         auto secret = installationSecret(secrets, "key", 48);
         ::_exit(secret && ::write(ends[1], secret->data(), secret->size()) == 48 ? 0 : 1);
     }
@@ -182,6 +195,7 @@ TEST(InstallationSecretTest, ProcessesThatAskAtOnceGetTheSame) {
     EXPECT_FALSE(installationSecret(secrets, "key", 32)); // is no secret of that size
     using std::filesystem::perms;
     EXPECT_EQ(std::filesystem::status(secrets).permissions(), perms::owner_all);
+    EXPECT_EQ(std::filesystem::status(secrets.parent_path()).permissions() & perms::others_write, perms::none);
     EXPECT_EQ(std::filesystem::status(secrets / "key").permissions(), perms::owner_read | perms::owner_write);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(secrets), {}), 2);
 }
