@@ -33,9 +33,10 @@ Result<keychain::KeychainItem> passwordIn(const KeychainHandle& store, const std
     if (isBlank(platform::textOf(item->value))) return failure(passwordRefIsBlank);
     return item;
 }
-Result<keychain::KeychainItem> firstPasswordIn(const KeychainHandle& store) {
+/// Of the user who has signed in last.
+Result<keychain::KeychainItem> currentPasswordIn(const KeychainHandle& store) {
     const auto accounts = store.accounts();
-    return accounts.empty() ? failure(passwordStringIsNotFound) : passwordIn(store, accounts.front());
+    return accounts.empty() ? failure(passwordStringIsNotFound) : passwordIn(store, accounts.back());
 }
 
 Result<std::string> textOf(const Result<keychain::KeychainItem>& item) {
@@ -99,19 +100,19 @@ Result<> AppKeychainManager::saveOldTokens(const KRAPITokens& tokens) const {
 // MARK: the VPN's credentials
 
 Result<std::string> AppKeychainManager::getVpnServicePassword() const {
-    return textOf(firstPasswordIn(store(Service::vpnCrediantials())));
+    return textOf(currentPasswordIn(store(Service::vpnCrediantials())));
 }
 
 Result<Bytes> AppKeychainManager::getVpnServicePswRef() const {
-    return referenceOf(firstPasswordIn(store(Service::vpnCrediantials())));
+    return referenceOf(currentPasswordIn(store(Service::vpnCrediantials())));
 }
 
 Result<std::optional<Bytes>> AppKeychainManager::getVpnServiceAccountRef() const {
     const KeychainHandle credentials = store(Service::vpnCrediantials());
     const auto accounts = credentials.accounts();
     if (accounts.empty()) return failure(accountIsNotFound);
-    if (isBlank(accounts.front())) return failure(accountRefIsBlank);
-    auto item = itemIn(credentials, accounts.front());
+    if (isBlank(accounts.back())) return failure(accountRefIsBlank);
+    auto item = itemIn(credentials, accounts.back());
     if (!item) return fail(item.error());
     return *item ? std::optional((*item)->persistentReference) : std::nullopt;
 }
@@ -126,7 +127,7 @@ std::optional<KeychainManager::AccountValue> AppKeychainManager::getVpnServiceAc
 
 std::optional<std::string> AppKeychainManager::getVpnServiceAccountUsername() const {
     const auto accounts = store(Service::vpnCrediantials()).accounts();
-    if (!accounts.empty()) return accounts.front();
+    if (!accounts.empty()) return accounts.back();
     DiagLog::shared()->logInfo("[AppKeychainManager] vpn service item key not exist");
     return std::nullopt;
 }

@@ -28,7 +28,7 @@ public:
     platform::Result<std::optional<KRAPITokens>> getOldTokens() const;
     platform::Result<> saveOldTokens(const KRAPITokens&) const;
 
-    // The VPN's credentials: one account.
+    // The VPN's credentials: the account that was stored last.
     platform::Result<std::string> getVpnServicePassword() const;
     platform::Result<platform::Bytes> getVpnServicePswRef() const;
     std::optional<KeychainManager::AccountValue> getVpnServiceAccount() const;

@@ -26,6 +26,10 @@ struct KRSecurityACL {
     std::vector<KRSecurityTrustedApplication> applicationList;
     std::vector<std::string> authorizations;
     CODING_RECORD(KRSecurityACL, aclDescription, applicationList, authorizations)
+
+    /// When the system asks the user: 16 flags. This keychain never does.
+    using PromptSelector = std::uint16_t;
+    static constexpr PromptSelector promptSelector = 0;
 };
 
 struct KRSecurityAccess {

@@ -14,7 +14,7 @@ public:
 
     const std::string& service() const { return service_; }
 
-    /// Empty also when the keychain can't be read.
+    /// The one written last comes last. Empty also when the keychain can't be read.
     std::vector<std::string> accounts() const;
     /// An error is also that there is none.
     platform::Result<platform::store::KeychainItem> item(const std::string& account) const;

@@ -18,6 +18,7 @@ struct Service {
     static Service tokens() { return of(".tokens"); }
     static Service tokensKey() { return of(".tokensKey"); }
     static Service vpnCrediantials() { return of(".vpnservice.credentials"); }
+    static Service profileCredentials(const std::string& purpose) { return of(".profile." + purpose); }
     static Service dedicatedIpCredentials() { return of(".dedicatedIp.credentials"); }
     static Service manualConnectionInfo() { return of(".manualConnection"); }
     static Service userCredentials() { return of(".credentials"); }
@@ -43,6 +44,10 @@ struct KeychainItem {
         return {serviceName.value_or(Service::tokensKey().name), "TokensKey"};
     }
     static KeychainItem vpnCrediantials(Text key) { return {Service::vpnCrediantials().name, std::move(key)}; }
+    /// Of a profile that the command line connects with: the application's accounts are not its business.
+    static KeychainItem profileCredentials(const Text& purpose, Text key) {
+        return {Service::profileCredentials(purpose).name, std::move(key)};
+    }
     static KeychainItem manualConnectionInfo(Text key) {
         return {Service::manualConnectionInfo().name, std::move(key), false};
     }

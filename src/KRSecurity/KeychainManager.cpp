@@ -1,7 +1,7 @@
 #include "KRSecurity/KeychainManager.h"
 
 #include "BundleUtils/BundleUtils.h"
-#include "KRSecurity/KRSecurityError.h"
+#include "KRLog/DiagLog.h"
 #include "coding/Text.h"
 
 namespace kestovane {
@@ -17,9 +17,8 @@ template <class T>
 void reportFailure(const char* what, const std::string& service, const Result<T>& result,
                    CallSite site = std::source_location::current()) {
     if (!result)
-        securityLogger().error("Failed to " + std::string(what) + " keychain item of " + service + ": " +
-                                   result.error().text(),
-                               {.async = false}, site);
+        DiagLog::shared()->logTunnelEvent("Failed to " + std::string(what) + " keychain item of " + service,
+                                          DiagLogFlag::error, result.error(), site);
 }
 
 } // namespace

@@ -57,6 +57,14 @@ TEST_F(AppKeychainManagerTest, VpnCredentials) {
     ASSERT_TRUE(account);
     EXPECT_EQ(account->key + ":" + account->value, "alice:secret");
 
+    // The next user, and the first one again.
+    ASSERT_TRUE(store(Service::vpnCrediantials()).set("bob", std::string("other")));
+    EXPECT_EQ(manager.getVpnServiceAccountUsername(), "bob");
+    EXPECT_EQ(manager.getVpnServicePassword().value(), "other");
+    EXPECT_EQ(store(Service::vpnCrediantials()).set("alice", std::string("new")).value(), reference.value());
+    EXPECT_EQ(manager.getVpnServicePswRef().value(), reference.value());
+    EXPECT_EQ(manager.getVpnServiceAccount()->value, "new");
+
     manager.cleanVpnService();
     EXPECT_EQ(errorOf(manager.getVpnServicePassword()), passwordRefIsBlank);
     EXPECT_EQ(errorOf(manager.getVpnServicePswRef()), passwordRefIsBlank);

@@ -150,8 +150,8 @@ PropertyMap propertiesOf(const Json& values) {
     return map;
 }
 
-Result<platform::Bytes> store(const Json& account) {
-    const auto item = KeychainItem::vpnCrediantials(account["username"]);
+Result<platform::Bytes> store(const Json& account, const std::string& purpose) {
+    const auto item = KeychainItem::profileCredentials(purpose, account["username"]);
     return KeychainManager().createKeychain(item).set(item.key, account["password"].get<std::string>());
 }
 
@@ -199,10 +199,10 @@ Result<platform::host::TunnelProfile> ProfileFile::install(const std::optional<s
     const Json& provider = json_["providerConfiguration"];
     PropertyMap configuration = propertiesOf(provider);
     if (server) configuration[VpnSettingsKey::serverIP] = *server;
-    auto password = store(json_);
+    auto password = store(json_, "vpn");
     if (!password) return fail("keep the password", password.error());
     if (json_.contains("webContentBlockerAccount")) {
-        auto reference = store(json_["webContentBlockerAccount"]);
+        auto reference = store(json_["webContentBlockerAccount"], "webContentBlocker");
         if (!reference) return fail("keep the content blocker's password", reference.error());
         configuration.emplace(VpnSettingsKey::webContentBlockerCredentialsRef, *reference);
     }

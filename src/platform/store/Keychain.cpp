@@ -107,11 +107,17 @@ Result<std::vector<KeychainItem>> Keychain::findSealed(const KeychainQuery& quer
 Result<std::vector<KeychainItem>> Keychain::find(const KeychainQuery& query) const {
     auto items = findSealed(query);
     if (!items) return fail(items.error());
-    for (KeychainItem& item : *items) {
+    // Items of a lost key don't stand in the way of others.
+    Result<> unsealed;
+    std::erase_if(*items, [&](KeychainItem& item) {
         auto value = unseal(item.value, item.persistentReference);
-        if (!value) return fail(value.error());
-        item.value = std::move(*value);
-    }
+        if (!value)
+            unsealed = fail(value.error());
+        else
+            item.value = std::move(*value);
+        return !value;
+    });
+    if (items->empty()) return fail(unsealed.error());
     return items;
 }
 
@@ -141,11 +147,11 @@ Result<> Keychain::update(const KeychainQuery& query, const KeychainChange& chan
             if (!sealed) return fail(sealed.error());
             auto done =
                 (*database_)
-                    ->run("UPDATE OR IGNORE items SET value = ?, access = ?, account = ?, label = ?, accessible = ? "
-                          "WHERE reference = ?",
-                          {*sealed, change.access.value_or(item.access), change.account.value_or(item.account),
-                           change.label.value_or(item.label), change.accessible.value_or(item.accessible),
-                           item.persistentReference});
+                    ->run("UPDATE OR IGNORE items SET id = iif(?, (SELECT max(id) + 1 FROM items), id), value = ?, "
+                          "access = ?, account = ?, label = ?, accessible = ? WHERE reference = ?",
+                          {std::int64_t(change.value.has_value()), *sealed, change.access.value_or(item.access),
+                           change.account.value_or(item.account), change.label.value_or(item.label),
+                           change.accessible.value_or(item.accessible), item.persistentReference});
             if (!done) return fail(failure(done.error()));
             if (*done == 0) return fail(keychainError(keychainDuplicateItem));
         }

@@ -54,7 +54,7 @@ public:
     /// In a folder of its own.
     static std::shared_ptr<Keychain> open(const std::filesystem::path& folder);
 
-    /// In the order in which the items were added; never empty.
+    /// In the order in which their values were written, the newest last; never empty.
     Result<std::vector<KeychainItem>> find(const KeychainQuery& query) const;
     /// Returns the new item's persistent reference.
     Result<Bytes> add(const KeychainItem& item);

@@ -158,6 +158,8 @@ TEST(KeychainTest, ALostKeyLosesTheOldSecretsOnly) {
     std::filesystem::remove(folder.path() / "keychain.key");
     auto keychain = Keychain::open(folder.path());
     EXPECT_EQ(keychain->find({.account = "alice"}).error().code(), keychainAuthenticationFailed);
+    EXPECT_TRUE(keychain->save("service", "", "bob", {5}));
+    EXPECT_EQ(keychain->find({.service = "service"})->size(), 1u); // bob's
     EXPECT_TRUE(keychain->save("service", "", "alice", {4}));
     EXPECT_EQ(keychain->find({.account = "alice"})->front().value, Bytes{4});
 

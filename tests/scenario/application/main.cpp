@@ -1,5 +1,6 @@
 // A user's first day with the product, told by the calls that the application makes: read `main` from top to bottom to
-// learn what the frameworks are for. The service that it talks to stands in FirstDayTests.cpp.
+// learn what the frameworks are for. The service that it talks to stands in FirstDayTests.cpp. The next user of the
+// machine has the same day.
 //
 //     tellun-application E-MAIL PASSWORD
 
