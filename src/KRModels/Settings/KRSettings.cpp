@@ -46,9 +46,11 @@ KRSettings::KRSettings(UserDefaults groupUserDefaults, UserDefaults standardUser
       antivirusSystemExtension(namespaces_->antivirusSystemExtension), dataCollection(namespaces_->dataCollection),
       onboarding(namespaces_->onboarding), orvId(namespaces_->orvId), quit(namespaces_->quit) {}
 
-void KRSettings::clean(const std::string& key) const {
-    for (const UserDefaults& store : {userDefaults, platform::store::Preferences::standard()})
-        if (store) store->remove(key);
+void KRSettings::clean(const std::vector<std::string>& keys) const {
+    platform::store::Preferences::Values removed;
+    for (const std::string& key : keys) removed.emplace_back(key, std::nullopt);
+    for (const UserDefaults& each : {userDefaults, platform::store::Preferences::standard()})
+        writeSettings(each, removed);
 }
 
 void KRSettings::clean() const {
@@ -66,15 +68,15 @@ void KRSettings::clean() const {
 }
 
 void KRSettings::fullClean() const {
+    std::vector<std::string> keys;
     for (const SettingsNamespace* each :
          std::initializer_list<const SettingsNamespace*>{this, &api, &dataCollection, &updates, &ui, &quit,
                                                          &antivirusSystemExtension, &vpn, &vpnStats, &onboarding})
-        for (const std::string& key : each->allKeys()) clean(key);
+        keys.insert(keys.end(), each->allKeys().begin(), each->allKeys().end());
+    clean(keys);
 }
 
-void KRSettings::uiKeysClean() const {
-    for (const std::string& key : ui.allKeys()) clean(key);
-}
+void KRSettings::uiKeysClean() const { clean(ui.allKeys()); }
 
 std::string segmentTitle(SettingListType type) {
     switch (type) {

@@ -56,8 +56,9 @@ public:
     const OrvID& orvId;
     const Quit& quit;
 
-    /// Removes one key, here and from the process's own preferences.
-    void clean(const std::string& key) const;
+    /// Removes keys, here and from the process's own preferences.
+    void clean(const std::vector<std::string>& keys) const;
+    void clean(const std::string& key) const { clean(std::vector{key}); }
     /// Sets back what belongs to a user: a fixed choice of settings.
     void clean() const;
     /// Removes every key that isn't `kept`, here and from the process's own preferences: all of them, or the

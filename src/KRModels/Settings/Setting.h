@@ -6,9 +6,19 @@
 
 #include "KRModels/Settings/SettingsNamespace.h"
 #include "KRModels/Settings/StoredForm.h"
-#include "platform/Queue.h"
+
+#include <functional>
+#include <mutex>
 
 namespace kestovane {
+
+/// Writes what is given, or removes the key. What can't be written leaves the old value, and a line in the log.
+void writeSettings(const UserDefaults&, const platform::store::Preferences::Values& values);
+
+/// Calls `look` from the main queue, now and after each change of the key that this process makes, until the returned
+/// handle is released.
+[[nodiscard]] std::shared_ptr<void> followSetting(const UserDefaults&, const std::string& key,
+                                                  std::function<void()> look);
 
 /// An optional T reads as absent when nothing usable is stored, and removes the key when set to absent. Any other T
 /// reads as the default then. Without a store everything reads as the default, and nothing is written. Thread-safe;
@@ -22,7 +32,7 @@ public:
     template <class Key>
     Setting(SettingsNamespace& owner, Key key, T defaultValue = {})
         : Setting(owner.userDefaults, owner.add(key), std::move(defaultValue)) {
-        onRemoval_ = owner.onRemoval;
+        if (!coding::isOptional<T>) onRemoval_ = owner.onRemoval;
     }
     /// With a default that is found anew at each read.
     template <class Key>
@@ -34,16 +44,26 @@ public:
     const UserDefaults& userDefaults() const { return userDefaults_; }
     T defaultValue() const { return defaultNow_ ? defaultNow_() : default_; }
 
-    T get() const { return valueOf(userDefaults_ ? userDefaults_->get(key_) : std::nullopt); }
+    T get() const {
+        auto value = stored();
+        return value ? std::move(*value) : defaultValue();
+    }
+    /// Nothing when nothing usable is stored.
+    std::optional<T> stored() const {
+        const auto stored = userDefaults_ ? userDefaults_->get(key_) : std::nullopt;
+        if (!stored) return std::nullopt;
+        if constexpr (coding::isOptional<T>) {
+            auto value = Form<typename T::value_type>::load(*stored);
+            return value ? std::optional<T>(std::move(value)) : std::nullopt;
+        } else {
+            return Form<T>::load(*stored);
+        }
+    }
 
     /// A value that can't be written leaves the old one, and a line in the log.
     void set(const T& value) const {
-        if (!userDefaults_) return;
         if constexpr (coding::isOptional<T>) {
-            if (!value) {
-                userDefaults_->remove(key_);
-                return;
-            }
+            if (!value) return writeSettings(userDefaults_, {{key_, std::nullopt}});
             write(Form<typename T::value_type>::save(*value));
         } else {
             write(Form<T>::save(value));
@@ -57,60 +77,21 @@ public:
         set(value);
     }
 
-    /// Calls `handler` with the value as it is, from the main queue, and then with each new one that this process
-    /// stores, on the thread that stores it; until the returned handle is released. No call overlaps another, and the
-    /// last one has the latest value. A removed key counts as its default.
+    /// Calls `handler` from the main queue: with the value as it is, and after each change that this process makes with
+    /// the value of then; until the returned handle is released. A removed key is told as its namespace wants it.
     [[nodiscard]] std::shared_ptr<void> observe(std::function<void(const T&)> handler) const {
-        return follow(
-            [setting = *this, handler = std::move(handler)](const auto& stored) { handler(setting.valueOf(stored)); });
+        return followSetting(userDefaults_, key_,
+                             [setting = *this, handler = std::move(handler), isFirst = true]() mutable {
+                                 auto value = setting.stored();
+                                 if (value || isFirst || setting.onRemoval_ == OnRemoval::returnsToDefault)
+                                     handler(value ? *value : setting.defaultValue());
+                                 isFirst = false;
+                             });
     }
 
 private:
-    template <class>
-    friend class ObservedSetting;
-    using Stored = std::optional<platform::Property>;
-
-    /// The usable value; nothing when there is none.
-    static std::optional<T> read(const Stored& stored) {
-        if (!stored) return std::nullopt;
-        if constexpr (coding::isOptional<T>) {
-            auto value = Form<typename T::value_type>::load(*stored);
-            return value ? std::optional<T>(std::move(value)) : std::nullopt;
-        } else {
-            return Form<T>::load(*stored);
-        }
-    }
-    T valueOf(const Stored& stored) const {
-        auto value = read(stored);
-        return value ? std::move(*value) : defaultValue();
-    }
-    void write(const Stored& stored) const {
-        if (stored) userDefaults_->set(key_, stored);
-    }
-
-    std::shared_ptr<void> follow(std::function<void(const Stored&)> handler) const {
-        struct Observation {
-            std::recursive_mutex mutex; // a handler may store a value itself
-            std::function<void(const Stored&)> handler;
-            std::shared_ptr<void> changes;
-        };
-        auto observation = std::make_shared<Observation>();
-        observation->handler = std::move(handler);
-        platform::Queue::main().async([store = userDefaults_, key = key_, weak = std::weak_ptr(observation)] {
-            auto observation = weak.lock();
-            if (!observation) return;
-            // What is stored from here on waits until the value of now has been told.
-            std::lock_guard guard(observation->mutex);
-            if (store)
-                observation->changes = store->observe(key, [weak](const Stored& stored) {
-                    auto observation = weak.lock();
-                    if (!observation) return;
-                    std::lock_guard guard(observation->mutex);
-                    observation->handler(stored);
-                });
-            observation->handler(store ? store->get(key) : std::nullopt);
-        });
-        return observation;
+    void write(const std::optional<platform::Property>& stored) const {
+        if (stored) writeSettings(userDefaults_, {{key_, stored}});
     }
 
     UserDefaults userDefaults_;
@@ -120,23 +101,22 @@ private:
     OnRemoval onRemoval_ = OnRemoval::returnsToDefault;
 };
 
-/// A setting's latest value, for whoever shows it: `changed` hears only of real changes, and not of the first value.
+/// A setting's latest value, for whoever shows it: `changed` hears on the main queue of real changes only, and not of
+/// the first value.
 template <class T>
 class ObservedSetting {
 public:
-    template <template <class> class Form>
-    ObservedSetting(const Setting<T, Form>& setting, std::function<void(const T&)> changed)
+    /// Of whatever has `get` and `observe`, as a `Setting` does.
+    template <class Observable>
+    ObservedSetting(const Observable& setting, std::function<void(const T&)> changed)
         : value_(std::make_shared<Value>(setting.get())),
-          observation_(setting.follow([value = value_, setting, changed = std::move(changed)](const auto& stored) {
-              std::optional<T> next = setting.read(stored);
-              if (!next && !coding::isOptional<T> && setting.onRemoval_ == OnRemoval::keepsLastValue) return;
-              if (!next) next = setting.defaultValue();
+          observation_(setting.observe([value = value_, changed = std::move(changed)](const T& next) {
               {
                   std::lock_guard guard(value->mutex);
-                  if (value->value == *next) return;
-                  value->value = *next;
+                  if (value->value == next) return;
+                  value->value = next;
               }
-              changed(*next);
+              changed(next);
           })) {}
 
     T value() const {

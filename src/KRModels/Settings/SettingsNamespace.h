@@ -9,7 +9,7 @@ namespace kestovane {
 
 using UserDefaults = std::shared_ptr<platform::store::Preferences>;
 
-/// What happens to an observed value when its key is removed and the value can't be absent.
+/// What an observed value becomes when its key is removed, unless it can be absent.
 enum class OnRemoval { returnsToDefault, keepsLastValue };
 
 /// A key that a full clean leaves alone.

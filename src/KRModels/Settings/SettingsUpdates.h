@@ -46,9 +46,7 @@ public:
     Setting<UpdateInterval> updateCheckInterval{updater_, kept("SUScheduledCheckInterval"), defaultUpdateInterval};
     Setting<std::optional<platform::Date>> lastUpdateCheckDate{updater_, kept("SULastCheckTime")};
 
-    bool isReleaseChannelSet() const {
-        return Setting<std::optional<ReleaseChannel>>(userDefaults, releaseChannel.key()).get().has_value();
-    }
+    bool isReleaseChannelSet() const { return releaseChannel.stored().has_value(); }
 };
 
 } // namespace kestovane

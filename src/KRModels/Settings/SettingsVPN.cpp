@@ -9,7 +9,7 @@ namespace kestovane {
 template <>
 std::optional<KRVPNProtocol> AvailableProtocol<KRVPNProtocol>::load(const platform::Property& stored) {
     const auto chosen = StoredForm<KRVPNProtocol>::load(stored);
-    return chosen && std::ranges::count(availableProtocols(), *chosen) ? chosen : std::nullopt;
+    return !chosen || std::ranges::count(availableProtocols(), *chosen) ? chosen : defaultVPNProtocol;
 }
 
 template <>
@@ -27,13 +27,17 @@ KRVPNTransportLayerPort KRSettings::VPN::Port::get() const {
 }
 
 void KRSettings::VPN::Port::set(const KRVPNTransportLayerPort& port) const {
-    if (const UserDefaults& store = number_.userDefaults())
-        store->set({{number_.key(), std::int64_t(port.port)}, {isObfuscated_.key(), port.isObfuscated}});
+    writeSettings(number_.userDefaults(),
+                  {{number_.key(), std::int64_t(port.port)}, {isObfuscated_.key(), port.isObfuscated}});
 }
 
 std::shared_ptr<void>
 KRSettings::VPN::Port::observe(std::function<void(const KRVPNTransportLayerPort&)> handler) const {
-    const auto readBoth = [port = *this, handler = std::move(handler)](const auto&) { handler(port.get()); };
+    const auto readBoth = [port = *this, handler = std::move(handler),
+                           told = std::make_shared<std::optional<KRVPNTransportLayerPort>>()](const auto&) {
+        const KRVPNTransportLayerPort now = port.get();
+        if (*told != now) handler(told->emplace(now));
+    };
     return std::make_shared<std::pair<std::shared_ptr<void>, std::shared_ptr<void>>>(number_.observe(readBoth),
                                                                                      isObfuscated_.observe(readBoth));
 }

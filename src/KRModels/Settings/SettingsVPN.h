@@ -15,7 +15,7 @@
 
 namespace kestovane {
 
-/// A protocol that this flavour doesn't offer reads as none.
+/// A protocol that this flavour doesn't offer reads as the default one.
 template <class T>
 struct AvailableProtocol : StoredForm<T> {
     static std::optional<T> load(const platform::Property& stored);
@@ -102,7 +102,13 @@ public:
         explicit Port(const VPN& vpn) : number_(vpn.portValue), isObfuscated_(vpn.isPortObfuscated) {}
         KRVPNTransportLayerPort get() const;
         void set(const KRVPNTransportLayerPort&) const;
-        /// As `Setting::observe`; a change of either key reads both.
+        template <class F>
+        void modify(const F& change) const {
+            KRVPNTransportLayerPort port = get();
+            change(port);
+            set(port);
+        }
+        /// As `Setting::observe`, for each new port.
         [[nodiscard]] std::shared_ptr<void> observe(std::function<void(const KRVPNTransportLayerPort&)>) const;
 
     private:

@@ -2,6 +2,7 @@
 
 #include "KRModels/AppFoundation/StringHelpers.h"
 #include "KRModels/Settings/CoreLogger.h"
+#include "coding/Text.h"
 #include "platform/TypeName.h"
 
 #include <algorithm>
@@ -11,10 +12,16 @@ namespace kestovane {
 
 namespace {
 
+bool isText(const std::string& text) { return coding::isUtf8(platform::bytesOf(text)); }
+
 bool isWritable(const coding::Json& json) {
     if (json.is_discarded()) return false;
     if (json.is_number_float()) return std::isfinite(json.get<double>());
-    return !json.is_structured() || std::ranges::all_of(json, isWritable);
+    if (json.is_string()) return isText(json.get_ref<const std::string&>());
+    if (!json.is_structured()) return true;
+    for (const auto& [key, value] : json.items())
+        if (!isText(key) || !isWritable(value)) return false;
+    return true;
 }
 
 } // namespace

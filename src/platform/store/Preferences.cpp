@@ -51,7 +51,7 @@ std::optional<Property> Preferences::get(const std::string& key) const {
     return found;
 }
 
-Result<> Preferences::set(const std::vector<std::pair<std::string, std::optional<Property>>>& values) {
+Result<> Preferences::set(const Values& values) {
     const auto store = [&]() -> Result<> {
         for (const auto& [key, value] : values) {
             auto done = value ? database_->run("INSERT OR REPLACE INTO preferences VALUES (?, ?)",

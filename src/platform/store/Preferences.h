@@ -23,8 +23,9 @@ public:
     std::optional<Property> get(const std::string& key) const;
     /// Nothing removes the key. An error means that the old value stands.
     Result<> set(const std::string& key, const std::optional<Property>& value) { return set({{key, value}}); }
+    using Values = std::vector<std::pair<std::string, std::optional<Property>>>;
     /// All of them, or none.
-    Result<> set(const std::vector<std::pair<std::string, std::optional<Property>>>& values);
+    Result<> set(const Values& values);
     Result<> remove(const std::string& key) { return set(key, std::nullopt); }
 
     /// Calls `changed` with the new value after every `set` of the key in this process, on the thread that set it;

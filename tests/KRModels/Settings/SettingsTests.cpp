@@ -1,3 +1,4 @@
+#include "KRLog/DiagLog.h"
 #include "KRModels/Settings/SettingsAPI.h"
 #include "KRModels/Settings/SettingsApplication.h"
 #include "KRModels/Settings/SettingsUI.h"
@@ -6,6 +7,7 @@
 #include "KRModels/Settings/SettingsVPNStats.h"
 #include "TemporaryFolder.h"
 #include "platform/Channel.h"
+#include "platform/Queue.h"
 
 #include <gtest/gtest.h>
 
@@ -58,13 +60,15 @@ TEST_F(SettingsTest, ReportTheirChanges) {
     Setting<std::optional<std::int64_t>> number(store, "number");
     number.set(1);
     platform::Channel<std::optional<std::int64_t>> seen(10), changed(10);
-    auto observer = number.observe([&](const auto& value) { seen.tryPut(value); });
+    auto observer = number.observe([&](const auto& value) {
+        EXPECT_TRUE(platform::Queue::main().isCurrent());
+        seen.tryPut(value);
+    });
     ObservedSetting<std::optional<std::int64_t>> observed(number, [&](const auto& value) { changed.tryPut(value); });
     EXPECT_EQ(seen.take(), 1);
-    platform::Queue::main().sync([] {});
     number.set(1);
-    number.set(std::nullopt);
     EXPECT_EQ(seen.take(), 1);
+    number.set(std::nullopt);
     EXPECT_EQ(seen.take().value(), std::nullopt);
     EXPECT_EQ(changed.take().value(), std::nullopt);
     EXPECT_EQ(store->get("number"), std::nullopt);
@@ -256,12 +260,20 @@ TEST_F(SettingsTest, TheVpnsOptionsKeepToWhatIsPossible) {
     const KRSettings settings(nullptr, store);
     settings.vpn.vpnProtocol.set(KRVPNProtocol::openVPN);
     EXPECT_EQ(settings.vpn.vpnProtocol.get(), KRVPNProtocol::ike) << "this flavour has none";
-    platform::Channel<KRVPNTransportLayerPort> seen(10);
-    auto observer = settings.vpn.port.observe([&](const auto& port) { seen.tryPut(port); });
-    platform::Queue::main().sync([] {});
+    const auto waitForReports = [] { platform::Queue::main().sync([] {}); };
+    settings.vpn.vpnProtocol.set(KRVPNProtocol::wireGuard);
+    ObservedSetting<KRVPNProtocol> protocol(settings.vpn.vpnProtocol, [](KRVPNProtocol) {});
+    settings.vpn.vpnProtocol.set(KRVPNProtocol::openVPN);
+    std::vector<KRVPNTransportLayerPort> ports;
+    auto observer = settings.vpn.port.observe([&](const auto& port) { ports.push_back(port); });
+    waitForReports();
+    EXPECT_EQ(protocol.value(), KRVPNProtocol::ike);
     settings.vpn.port.set({443, true});
-    while (seen.size() > 1) seen.take();
-    EXPECT_EQ(seen.take(), (KRVPNTransportLayerPort{443, true}));
+    waitForReports();
+    EXPECT_EQ(ports, (std::vector<KRVPNTransportLayerPort>{{4500, false}, {443, true}}));
+    store->remove("vpn_portValue");
+    waitForReports();
+    EXPECT_EQ(ports.size(), 2u);
     store->set("vpn_portValue", 70'000);
     EXPECT_EQ(settings.vpn.port.get().port, 4500);
     settings.vpn.trustedWifiNames.set({"home", "a\nb", "  "});
@@ -273,17 +285,36 @@ TEST_F(SettingsTest, TheVpnsOptionsKeepToWhatIsPossible) {
     settings.dataCollection.isCrashReportsAllowed.set(false);
     ObservedSetting<bool> killSwitch(settings.vpn.isKillSwitchOn, [](bool) {});
     ObservedSetting<bool> crashReports(settings.dataCollection.isCrashReportsAllowed, [](bool) {});
-    platform::Queue::main().sync([] {});
+    waitForReports();
     store->remove("vpn_isKillSwitchOn");
     store->remove("dataCollection_isCrashReportsAllowed");
+    waitForReports();
     EXPECT_TRUE(killSwitch.value());
     EXPECT_TRUE(crashReports.value());
 }
 
-TEST_F(SettingsTest, WhatJsonCanNotHoldLeavesTheOldValue) {
+TEST_F(SettingsTest, WhatCanNotBeWrittenLeavesTheOldValue) {
     using Numbers = std::vector<double>;
     const Setting<Numbers> numbers(store, "numbers");
     numbers.set({1.5});
     numbers.set({std::numeric_limits<double>::infinity()});
     EXPECT_EQ(numbers.get(), Numbers{1.5});
+    const Setting<std::vector<std::string>> names(store, "names");
+    names.set({"home"});
+    names.set({"caf\xe9"});
+    EXPECT_EQ(names.get(), std::vector<std::string>{"home"});
+
+    struct ListedLog : DiagLog {
+        std::vector<std::string> messages;
+        void log(DiagnosticsLogType, std::string message, DiagLogFlag, LogValue, CallSite) override {
+            messages.push_back(std::move(message));
+        }
+    };
+    const auto usualLog = DiagLog::shared();
+    const auto log = std::make_shared<ListedLog>();
+    DiagLog::setShared(log);
+    (*platform::store::Database::open(folder.path() / "preferences.db", ""))->run("DROP TABLE preferences");
+    numbers.set({2});
+    DiagLog::setShared(usualLog);
+    EXPECT_EQ(log->messages, std::vector<std::string>{"Failed to keep a setting"});
 }

@@ -1,0 +1,31 @@
+#include "KRModels/Settings/Setting.h"
+
+#include "KRLog/DiagLog.h"
+#include "platform/Queue.h"
+
+namespace kestovane {
+
+void writeSettings(const UserDefaults& userDefaults, const platform::store::Preferences::Values& values) {
+    if (!userDefaults) return;
+    if (auto done = userDefaults->set(values); !done)
+        DiagLog::shared()->logTunnelEvent("Failed to keep a setting", DiagLogFlag::error, done.error());
+}
+
+std::shared_ptr<void> followSetting(const UserDefaults& userDefaults, const std::string& key,
+                                    std::function<void()> look) {
+    struct Observation {
+        std::function<void()> look; // on the main queue
+        std::shared_ptr<void> changes;
+    };
+    auto observation = std::make_shared<Observation>(std::move(look));
+    const auto post = [weak = std::weak_ptr(observation)] {
+        platform::Queue::main().async([weak] {
+            if (auto observation = weak.lock()) observation->look();
+        });
+    };
+    if (userDefaults) observation->changes = userDefaults->observe(key, [post](const auto&) { post(); });
+    post();
+    return observation;
+}
+
+} // namespace kestovane
