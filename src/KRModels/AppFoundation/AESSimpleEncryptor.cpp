@@ -7,6 +7,7 @@
 #include <climits>
 #include <iostream>
 #include <memory>
+#include <openssl/err.h>
 #include <openssl/evp.h>
 
 namespace kestovane {
@@ -73,7 +74,7 @@ std::optional<SecretBytes> AESSimpleEncryptor::crypt(ByteView data, Operation op
             1 ||
         EVP_CipherUpdate(context.get(), result.data(), &length, data.data(), static_cast<int>(data.size())) != 1 ||
         EVP_CipherFinal_ex(context.get(), result.data() + length, &rest) != 1) {
-        std::cout << "Error: Failed to crypt data." << std::endl;
+        std::cout << "Error: Failed to crypt data. Status " << ERR_GET_REASON(ERR_peek_last_error()) << std::endl;
         return std::nullopt;
     }
     result.resize(static_cast<std::size_t>(length + rest));

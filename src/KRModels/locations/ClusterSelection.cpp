@@ -107,5 +107,8 @@ platform::Result<Storable> coding::Codec<Storable>::decode(const Json& json, con
             return Storable{Storable::Country{code}};
         }
     }
-    return platform::fail(decodingError(DecodingError::Kind::dataCorrupted, path, "Can't decode value"));
+    // One of the four would have done.
+    const Path country{&path, "country"}, cluster{&country, "cluster"}, optimal{&cluster, "optimal"};
+    return platform::fail(
+        decodingError(DecodingError::Kind::dataCorrupted, {&optimal, "region"}, "Can't decode value"));
 }
