@@ -18,8 +18,8 @@ public:
     virtual void flushDnsCache(platform::tunnel::Completion completionHandler) = 0;
     virtual std::shared_ptr<platform::tunnel::UdpSession> createUDPSessionThroughTunnel(const std::string& host,
                                                                                         const std::string& port) = 0;
-    /// While the VPN is paused the user's traffic leaves outside it; nothing when the pause is over.
-    virtual void pauseDidChange(std::optional<platform::Date> until) = 0;
+    /// For the user to see.
+    virtual void stateDidChange(const platform::tunnel::TunnelState& state) = 0;
     /// Ends the process, its last log lines written. A failure says why the VPN is lost.
     [[noreturn]] virtual void endProcess(const platform::Result<>& end = {}) = 0;
 };

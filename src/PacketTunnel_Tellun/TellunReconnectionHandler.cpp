@@ -20,20 +20,22 @@ constexpr auto reconnectDelay = 1s;
 TellunReconnectionHandler::TellunReconnectionHandler(std::shared_ptr<TellunVPNClient> vpnClient, platform::Clock& clock)
     : vpnClient_(std::move(vpnClient)), workQueue_("com.kestovane.tellun.reconnection", clock) {}
 
+platform::Closure TellunReconnectionHandler::request(const Parameters& with) {
+    pendingWork_.cancel();
+    return [weak = weak_from_this(), with, request = ++requests_] {
+        if (auto self = weak.lock()) self->reconnect(with, request);
+    };
+}
+
 void TellunReconnectionHandler::scheduleReconnect(const Parameters& with) {
     logTunnelLine("Scheduling reconnect");
     std::lock_guard guard(mutex_);
-    pendingWork_.cancel();
-    pendingWork_ = workQueue_.after(reconnectDelay, [weak = weak_from_this(), with] {
-        if (auto self = weak.lock()) self->reconnect(with);
-    });
+    pendingWork_ = workQueue_.after(reconnectDelay, request(with));
 }
 
 void TellunReconnectionHandler::performReconnect(const Parameters& with) {
-    cancelPendingWork();
-    workQueue_.async([weak = weak_from_this(), with] {
-        if (auto self = weak.lock()) self->reconnect(with);
-    });
+    std::lock_guard guard(mutex_);
+    workQueue_.async(request(with));
 }
 
 void TellunReconnectionHandler::cancelPendingWork() {
@@ -42,7 +44,7 @@ void TellunReconnectionHandler::cancelPendingWork() {
     pendingWork_ = {};
 }
 
-void TellunReconnectionHandler::reconnect(const Parameters& with) {
+void TellunReconnectionHandler::reconnect(const Parameters& with, unsigned request) {
     logTunnelLine("Reconnecting with server: " + with.dynamicOptions.serverHostname);
     std::optional<std::int32_t> measured;
     if (with.reprobeLinkMTU && with.serverIP) measured = vpnClient_->discoverLinkMTU(*with.serverIP);
@@ -54,10 +56,9 @@ void TellunReconnectionHandler::reconnect(const Parameters& with) {
     const ReconnectResult result = vpnClient_->reconnect(options);
     if (result.kind == ReconnectResult::error) {
         logTunnelLine("Reconnect failed", DiagLogFlag::error);
-        tellDelegate([](auto& manager) { manager.reconnectDidFail(); });
-        return;
+        return fail(request);
     }
-    apply(result, with, options.linkMTU);
+    apply(result, with, options.linkMTU, request);
 
     if (with.reprobeLinkMTU) {
         resetLinkMTUCandidate("network changed");
@@ -67,33 +68,44 @@ void TellunReconnectionHandler::reconnect(const Parameters& with) {
     }
 }
 
-void TellunReconnectionHandler::apply(const ReconnectResult& result, const Parameters& parameters,
-                                      std::int32_t linkMTU) {
+void TellunReconnectionHandler::apply(const ReconnectResult& result, const Parameters& parameters, std::int32_t linkMTU,
+                                      unsigned request) {
     const ControlTransportPreference transport = result.usedTransport;
     if (result.kind == ReconnectResult::success) {
         logTunnelLine("Reconnect succeeded");
-        tellDelegate([&](auto& manager) { manager.reconnectDidSucceed(transport); });
-        return;
+        return finish(transport, request);
     }
     logTunnelLine("Reconnect succeeded - routing changed to: " + result.routingData.description());
     const auto settings = makeNetworkSettings(result.routingData, parameters.serverIP, parameters.dnsServers, linkMTU);
-    tellDelegate([&](auto& manager) {
-        manager.applyNetworkSettings(settings, [weak = weak_from_this(), transport](const platform::Result<>& applied) {
-            if (applied)
-                logTunnelLine("Network settings updated after reconnect");
-            else
-                logTunnelLine("Failed to update network settings after reconnect: " + applied.error().text(),
-                              DiagLogFlag::error);
+    const auto whenApplied = [weak = weak_from_this(), transport, request](const platform::Result<>& applied) {
+        if (applied)
+            logTunnelLine("Network settings updated after reconnect");
+        else
+            logTunnelLine("Failed to update network settings after reconnect: " + applied.error().text(),
+                          DiagLogFlag::error);
+        auto self = weak.lock();
+        if (!self) return;
+        self->workQueue_.async([weak, transport, request, isApplied = applied.has_value()] {
             auto self = weak.lock();
-            if (!self) return;
-            self->tellDelegate([&](auto& manager) {
-                if (applied)
-                    manager.reconnectDidSucceed(transport);
-                else
-                    manager.reconnectDidFail();
-            });
+            if (self) isApplied ? self->finish(transport, request) : self->fail(request);
         });
-    });
+    };
+    tellDelegate([&](auto& manager) { manager.applyNetworkSettings(settings, whenApplied); });
+}
+
+bool TellunReconnectionHandler::isLatest(unsigned request) {
+    std::lock_guard guard(mutex_);
+    return request == requests_;
+}
+
+void TellunReconnectionHandler::finish(ControlTransportPreference usedTransport, unsigned request) {
+    if (!isLatest(request)) return;
+    if (!vpnClient_->checkTraffic()) return fail(request);
+    if (isLatest(request)) tellDelegate([&](auto& manager) { manager.reconnectDidSucceed(usedTransport); });
+}
+
+void TellunReconnectionHandler::fail(unsigned request) {
+    if (isLatest(request)) tellDelegate([](auto& manager) { manager.reconnectDidFail(); });
 }
 
 void TellunReconnectionHandler::resetLinkMTUCandidate(const std::string& reason) {

@@ -9,10 +9,11 @@
 
 namespace kestovane {
 
-/// Called on the handler's queue.
+/// Called on the handler's queue. While reconnects follow each other, only the last one's outcome is told.
 class TellunReconnectionHandlerDelegate {
 public:
     virtual ~TellunReconnectionHandlerDelegate() = default;
+    /// Something has answered through the tunnel since.
     virtual void reconnectDidSucceed(ControlTransportPreference usedTransport) = 0;
     virtual void reconnectDidFail() = 0;
     /// To be used for the session from now on.
@@ -48,8 +49,15 @@ public:
     virtual void resetLinkMTUCandidate(const std::string& reason);
 
 private:
-    void reconnect(const Parameters& with);
-    void apply(const TellunVPNClient::ReconnectResult& result, const Parameters& parameters, std::int32_t linkMTU);
+    /// A reconnect in place of those before it; for a caller that has locked.
+    platform::Closure request(const Parameters& with);
+    void reconnect(const Parameters& with, unsigned request);
+    void apply(const TellunVPNClient::ReconnectResult& result, const Parameters& parameters, std::int32_t linkMTU,
+               unsigned request);
+    /// Checks that a reconnect has helped.
+    void finish(ControlTransportPreference usedTransport, unsigned request);
+    void fail(unsigned request);
+    bool isLatest(unsigned request);
     void handleLinkMTUProbe(const TellunLinkMTUReprober::Outcome& outcome);
     TellunLinkMTUReprober& reprober();
     template <class F>
@@ -58,8 +66,9 @@ private:
     }
 
     std::shared_ptr<TellunVPNClient> vpnClient_;
-    std::mutex mutex_; // of the two below
+    std::mutex mutex_; // of the three below
     platform::WorkItem pendingWork_;
+    unsigned requests_ = 0;
     std::shared_ptr<TellunLinkMTUReprober> linkMTUReprober_;
     platform::Queue workQueue_; // last: its thread ends first
 };

@@ -45,8 +45,22 @@ void TellunTunnelManager::onSerialQueue(std::function<void()> body, std::functio
     });
 }
 
+void TellunTunnelManager::enter(State next, TunnelState details) {
+    std::exchange(nextStep_, {}).cancel();
+    session_->abandon();
+    if (next != State::connectingAnew) failures_ = 0;
+    {
+        std::lock_guard guard(stateLock_);
+        state_ = next;
+    }
+    if (next == State::stopped) return; // as the host knows
+    using Kind = TunnelState::Kind;
+    details.kind = next == State::connected ? Kind::connected : next == State::paused ? Kind::paused : Kind::connecting;
+    s_.packetTunnelInterface->stateDidChange(details);
+}
+
 void TellunTunnelManager::after(platform::Duration delay, void (TellunTunnelManager::*what)()) {
-    cancel(nextStep_);
+    nextStep_.cancel();
     nextStep_ = serialQueue_->after(delay, whileAlive([this, what] {
                                         nextStep_ = {};
                                         (this->*what)();
@@ -54,18 +68,7 @@ void TellunTunnelManager::after(platform::Duration delay, void (TellunTunnelMana
 }
 
 bool TellunTunnelManager::isPaused() const {
-    std::lock_guard guard(stateLock_);
-    return isPaused_;
-}
-
-void TellunTunnelManager::setPaused(bool paused) {
-    {
-        std::lock_guard guard(stateLock_);
-        isPaused_ = paused;
-    }
-    session_->abandon();
-    cancel(nextStep_);
-    cancel(wakeReconnectFallback_);
+    return whilePaused([] {});
 }
 
 std::optional<std::string> TellunTunnelManager::tunnelInterfaceName() const {
@@ -96,6 +99,7 @@ void TellunTunnelManager::start(const std::optional<StartOptions>& options, Comp
         if (auto found = options->find(Constants::VPN::activationAttemptIdKey); found != options->end())
             if (const auto* text = found->second.as<std::string>()) activationAttemptId_ = *text;
     s_.vpnSessionInfoManager->startTunnel(activationAttemptId_);
+    isConnectionRecorded_ = false;
 
     auto configuration = makeTunnelConfiguration();
     if (!configuration) return completionHandler(fail(providerError(1, "Failed to create tunnel configuration")));
@@ -196,39 +200,17 @@ Completion TellunTunnelManager::makeMinimumDurationHandler(Completion handler) {
 
 void TellunTunnelManager::connectAndApplyRouting(const TunnelFileDescriptorInfo& tunnel, Completion completionHandler) {
     s_.reconnectionHandler->resetLinkMTUCandidate("new connect");
-    const auto finish = [this, completionHandler](const Result<>& started) {
-        if (TunnelSession::isPast(started)) { // paused or stopped meanwhile: nobody waits for this connection
-            logTunnel("Paused or stopped while connecting");
-            return completionHandler({});
-        }
-        if (started) {
-            logTunnel("Tunnel started successfully");
-            finalizeTunnelStart();
-            return completionHandler({});
-        }
-        logTunnelWarning("Disconnecting VPN client because of failure");
-        session_->close([started, completionHandler](const Result<>& closed) {
-            logTunnelWarning("Disconnect on failure result: Optional({})", closed.has_value());
-            completionHandler(started);
-        });
-    };
-    session_->open(tunnel, whileAlive([this, finish](const Result<>& opened) {
-                       if (!opened) return finish(opened);
-                       session_->check(whileAlive(finish));
+    session_->open(tunnel, whileAlive([this, completionHandler](const Result<>& opened) {
+                       if (TunnelSession::isPast(opened)) { // nobody waits for this connection
+                           logTunnel("Paused or stopped while connecting");
+                           return completionHandler({});
+                       }
+                       if (opened) {
+                           logTunnel("Tunnel started successfully");
+                           sessionDidOpen();
+                       }
+                       completionHandler(opened);
                    }));
-}
-
-void TellunTunnelManager::finalizeTunnelStart() {
-    s_.vpnSessionInfoManager->vpnConnected(activationAttemptId_);
-    if (const auto remaining = s_.tunnelPauseVpnManager->remainingPauseSeconds(); remaining.value_or(0) > 0) {
-        logTunnel("Resuming paused state with {}s remaining", *remaining);
-        return pauseVPN(*remaining);
-    }
-    configureWebContentBlockerOnTunnelStart();
-    restartNetworkMonitoring();
-    s_.sdnManager->start(tunnelInterfaceName());
-    surroundings_.startIpRotationListener();
-    startNoNetPinger();
 }
 
 } // namespace kestovane

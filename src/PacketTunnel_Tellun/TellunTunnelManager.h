@@ -3,8 +3,7 @@
 // by the provider's callbacks, the engine's events, the network monitor, the pinger and the application's commands.
 //
 // All state changes on the serial queue, which every entry moves to. How traffic gets into the tunnel and out of it is
-// the session's business (TunnelSession.h); this class decides when. A pause, a resume and a stop abandon whatever is
-// under way.
+// the session's business (TunnelSession.h); this class decides when, by its `State`.
 
 #include "AsyncVanto/TaskBag.h"
 #include "PacketTunnel_Tellun/PacketTunnelInterfacing.h"
@@ -106,6 +105,33 @@ public:
 private:
     using Completion = platform::tunnel::Completion;
 
+    /// What the tunnel is at, and what may follow. A pause or a stop may follow at any time.
+    enum class State {
+        /// The first session comes about: connected, unless the start fails.
+        starting,
+        /// Something has answered through the tunnel: doubtful, or reconnecting in another network.
+        connected,
+        /// Nothing answers any more, the network is gone, or the machine has slept: connected when something answers;
+        /// reconnecting with the next network, on the engine's advice, or soon after the machine woke up.
+        doubtful,
+        /// The session follows the machine to its network, or is renewed: connected once something answers, else
+        /// connectingAnew.
+        reconnecting,
+        /// There is no session: connected once something answers. After six failures in a row the process ends; those
+        /// without a network don't count.
+        connectingAnew,
+        /// Traffic leaves outside the VPN: connectingAnew, or starting if it hasn't been started yet.
+        paused,
+        /// The process is about to end.
+        stopped,
+    };
+    /// What the state before had under way or planned belongs to the past. The host hears of the change.
+    void enter(State next, platform::tunnel::TunnelState details = {});
+    /// Whether there is a session and no reconnect under way.
+    bool isAtRest() const { return state_ == State::connected || state_ == State::doubtful; }
+    /// The next step in this state, in place of an earlier one.
+    void after(platform::Duration delay, void (TellunTunnelManager::*what)());
+
     /// Runs `body` on the serial queue: inline when already there. Once the manager is gone, `whenGone` runs instead.
     void onSerialQueue(std::function<void()> body, std::function<void()> whenGone = {});
     /// `body`, which does nothing once the manager is gone.
@@ -115,9 +141,6 @@ private:
             if (auto self = weak.lock()) body(results...);
         };
     }
-    /// The next step of a recovery, in place of an earlier one.
-    void after(platform::Duration delay, void (TellunTunnelManager::*what)());
-    static void cancel(platform::WorkItem& item) { std::exchange(item, {}).cancel(); }
 
     // Start.
     void start(const std::optional<platform::tunnel::StartOptions>& options, Completion completionHandler);
@@ -127,10 +150,10 @@ private:
     void applyTransportFallback(TellunVPNClient::Options& to);
     Completion makeMinimumDurationHandler(Completion handler);
     void connectAndApplyRouting(const TunnelFileDescriptorInfo& tunnel, Completion completionHandler);
-    void finalizeTunnelStart();
     void setTunnelInterfaceName(const std::string& name);
 
     // What runs beside a connected tunnel.
+    void sessionDidOpen();
     void configureWebContentBlockerOnTunnelStart();
     void restartNetworkMonitoring();
     void startNoNetPinger();
@@ -142,25 +165,24 @@ private:
     // Recovery.
     void scheduleReconnect();
     void performReconnect();
-    std::optional<TellunReconnectionHandler::Parameters> parametersUnlessPaused(const std::string& whenPaused);
-    std::optional<TellunReconnectionHandler::Parameters> makeReconnectionParameters();
+    /// The parameters when there is a session to reconnect. Otherwise what the state asks for is done.
+    std::optional<TellunReconnectionHandler::Parameters> beginReconnect(const char* name);
+    TellunReconnectionHandler::Parameters makeReconnectionParameters();
     void attemptSelfhealOrReconnect();
     void performFullClientRestart();
     void executeFullClientRestart();
     void connectFreshSession(const std::string& reason, std::function<void()> whenTrafficIsIn = {});
     void openFreshSession(const std::string& reason);
-    void freshSessionConnected(const std::string& reason);
-    void scheduleFullClientRestartRetry();
-    bool waitForNetwork(void (TellunTunnelManager::*next)());
+    void scheduleFullClientRestartRetry(const platform::Error& failure);
     std::optional<NetworkFingerprint> currentNetwork() const;
+    /// Whether a reconnect comes by itself, soon after the machine woke up.
+    bool isWaking() const { return state_ == State::doubtful && nextStep_; }
     void scheduleWakeReconnectFallback();
     void wakeReconnectFallbackFired();
 
     // Pause.
     void pauseWithoutSettings(std::uint64_t seconds);
     void startNonVpnWebContentBlocker(bool anew);
-    /// Begins a pause, its end, or a stop.
-    void setPaused(bool paused);
 
     const Services s_;
     const TunnelSurroundings surroundings_;
@@ -172,15 +194,13 @@ private:
     std::shared_ptr<NetworkMonitor> networkMonitor_;
     std::shared_ptr<TunnelNoNetPinging> tunnelNoNetPingManager_;
     std::optional<std::string> activationAttemptId_;
-    bool isConnectingAnew_ = false; // until then there is no session to reconnect
-    platform::WorkItem nextStep_; // of a recovery; see `after`
-    bool isRecoveringFromFullRestart_ = false;
-    int fullRestartRetryCount_ = 0;
-    platform::WorkItem wakeReconnectFallback_;
+    bool isConnectionRecorded_ = false; // the first one since the start
+    platform::WorkItem nextStep_; // in this state; see `after`
+    int failures_ = 0; // to connect anew, in a row
     TaskBag nonVpnStartTask_; // ended by the blocker itself, and may take a moment to notice
 
-    mutable std::mutex stateLock_; // of the two below, which other threads read
-    bool isPaused_ = false;
+    mutable std::mutex stateLock_; // of the two below, which other threads read and the serial queue writes
+    State state_ = State::starting;
     std::optional<std::string> tunnelInterfaceNameStorage_;
 };
 

@@ -30,6 +30,24 @@ void TellunTunnelManager::applyNetworkSettings(const platform::tunnel::NetworkSe
         [completion] { completion(fail(providerError(1, "Manager deallocated"))); });
 }
 
+void TellunTunnelManager::sessionDidOpen() {
+    if (!std::exchange(isConnectionRecorded_, true)) s_.vpnSessionInfoManager->vpnConnected(activationAttemptId_);
+    if (const auto remaining = s_.tunnelPauseVpnManager->remainingPauseSeconds(); remaining.value_or(0) > 0) {
+        logTunnel("Resuming paused state with {}s remaining", *remaining);
+        return pauseVPN(*remaining);
+    }
+    enter(State::connected);
+    configureWebContentBlockerOnTunnelStart();
+    restartNetworkMonitoring();
+    if (tunnelNoNetPingManager_) {
+        s_.sdnManager->wake(tunnelInterfaceName());
+        return resumePinger();
+    }
+    s_.sdnManager->start(tunnelInterfaceName());
+    surroundings_.startIpRotationListener();
+    startNoNetPinger();
+}
+
 void TellunTunnelManager::configureWebContentBlockerOnTunnelStart() {
     logTunnel("WCB configureWebContentBlockerOnTunnelStart called");
     if (!s_.tunnelPreferences->isWebContentBlockerEnabled.get())
@@ -101,11 +119,11 @@ void TellunTunnelManager::stopTunnel(int reason, std::function<void()> completio
     onSerialQueue(
         [this, reason, finish] {
             const bool paused = isPaused();
+            enter(State::stopped);
             if (reason == userInitiated && (paused || s_.tunnelPauseVpnManager->isVpnPaused())) {
                 logTunnel("User-initiated stop while paused — clearing pause state");
                 s_.tunnelPauseVpnManager->cancelTimerOnly();
             }
-            setPaused(paused);
             if (paused) s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
             s_.reconnectionHandler->resetLinkMTUCandidate("tunnel stopped");
             stopWatching();
@@ -124,7 +142,7 @@ void TellunTunnelManager::stopTunnel(int reason, std::function<void()> completio
 void TellunTunnelManager::sleep(std::function<void()> completionHandler) {
     onSerialQueue(
         [this, completionHandler] {
-            cancel(wakeReconnectFallback_);
+            if (isWaking()) enter(State::doubtful); // the wake decides anew
             stopWatching();
             s_.sdnManager->stop();
             s_.vpnSessionInfoManager->sleep();
@@ -140,20 +158,18 @@ void TellunTunnelManager::handleSystemWake() {
             restartNetworkMonitoring();
             return logTunnel("System wake while paused — skipping reconnect");
         }
-        isRecoveringFromFullRestart_ = false;
         restartNetworkMonitoring();
-        scheduleWakeReconnectFallback();
+        if (isAtRest()) scheduleWakeReconnectFallback();
         s_.sdnManager->wake(tunnelInterfaceName());
     });
 }
 
 void TellunTunnelManager::scheduleWakeReconnectFallback() {
-    cancel(wakeReconnectFallback_);
-    wakeReconnectFallback_ = serialQueue_->after(wakeGrace, whileAlive([this] { wakeReconnectFallbackFired(); }));
+    enter(State::doubtful);
+    after(wakeGrace, &TellunTunnelManager::wakeReconnectFallbackFired);
 }
 
 void TellunTunnelManager::wakeReconnectFallbackFired() {
-    wakeReconnectFallback_ = {};
     logTunnel("Wake reconnect fallback fired — no network change observed after wake");
     performReconnect();
 }

@@ -13,16 +13,17 @@ using platform::Result;
 
 bool TellunTunnelManager::whilePaused(const std::function<void()>& action) const {
     std::lock_guard guard(stateLock_);
-    if (isPaused_) action();
-    return isPaused_;
+    const bool isPaused = state_ == State::paused;
+    if (isPaused) action();
+    return isPaused;
 }
 
 void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
     onSerialQueue([this, seconds] {
-        if (isPaused()) return logTunnel("VPN already paused");
+        if (state_ == State::paused) return logTunnel("VPN already paused");
+        if (state_ == State::stopped) return;
         logTunnel("Pausing VPN for {}s", seconds);
-        setPaused(true);
-        s_.packetTunnelInterface->pauseDidChange(surroundings_.clock.date() + static_cast<double>(seconds));
+        enter(State::paused, {.pausedUntil = surroundings_.clock.date() + static_cast<double>(seconds)});
         session_->onConnectionQueue([blocker = s_.webContentBlockerManager] { blocker->stopVpnWebContentBlocker(); });
         s_.reconnectionHandler->cancelPendingWork();
         s_.reconnectionHandler->resetLinkMTUCandidate("VPN paused");
@@ -67,7 +68,7 @@ void TellunTunnelManager::pauseDidEnd() {
 
 void TellunTunnelManager::resumeVPN(std::function<void()> completion) {
     onSerialQueue([this, completion = completion ? std::move(completion) : [] {}] {
-        if (!isPaused()) {
+        if (state_ != State::paused) {
             logTunnel("VPN not paused, nothing to resume");
             return completion();
         }
@@ -76,9 +77,11 @@ void TellunTunnelManager::resumeVPN(std::function<void()> completion) {
         // While it is still paused: afterwards the blocker leaves the network settings to the VPN.
         if (s_.tunnelPreferences->isWebContentBlockerEnabled.get())
             s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
-        setPaused(false);
-        s_.packetTunnelInterface->pauseDidChange(std::nullopt);
-        fullRestartRetryCount_ = 0;
+        if (!session_->context()) { // the start is yet to come
+            enter(State::starting);
+            return session_->keepTrafficIn([completion](const auto&) { completion(); });
+        }
+        enter(State::connectingAnew);
         connectFreshSession("Resume", completion);
     });
 }

@@ -16,6 +16,16 @@ namespace {
 constexpr auto cleanUpDelay = 1s, retryDelay = 2s, longestWaitForNetwork = 30s;
 constexpr int mostRetries = 5;
 
+constexpr const char* noNetwork = "there is no network";
+
+/// For the user: why there is no session after this.
+std::string obstacleOf(const platform::Error& failure) {
+    if (failure.is(TunnelSession::connectFailed)) return "no connection to its server";
+    if (failure.is(TellunVPNClient::nothingAnswers))
+        return "its server answers, but nothing comes through the tunnel: the network seems to block UDP";
+    return failure.text();
+}
+
 } // namespace
 
 // MARK: reconnect
@@ -28,49 +38,37 @@ void TellunTunnelManager::reconnectTunnel() {
 }
 
 void TellunTunnelManager::scheduleReconnect() {
-    if (auto parameters = parametersUnlessPaused("Reconnect schedule skipped — VPN is paused"))
-        s_.reconnectionHandler->scheduleReconnect(*parameters);
+    if (auto parameters = beginReconnect("Reconnect schedule")) s_.reconnectionHandler->scheduleReconnect(*parameters);
 }
 
 void TellunTunnelManager::performReconnect() {
-    if (auto parameters = parametersUnlessPaused("Reconnect skipped — VPN is paused"))
-        s_.reconnectionHandler->performReconnect(*parameters);
+    if (auto parameters = beginReconnect("Reconnect")) s_.reconnectionHandler->performReconnect(*parameters);
 }
 
-std::optional<TellunReconnectionHandler::Parameters>
-TellunTunnelManager::parametersUnlessPaused(const std::string& whenPaused) {
-    if (isPaused()) {
-        logTunnel("{}", whenPaused);
-        return std::nullopt;
+std::optional<TellunReconnectionHandler::Parameters> TellunTunnelManager::beginReconnect(const char* name) {
+    switch (state_) {
+    case State::connected:
+    case State::doubtful:
+    case State::reconnecting: enter(State::reconnecting); return makeReconnectionParameters();
+    case State::connectingAnew:
+        // An attempt under way shows by itself how things stand; one that waits comes now.
+        if (!nextStep_) break;
+        failures_ = 0;
+        performFullClientRestart();
+        break;
+    case State::paused: logTunnel("{} skipped — VPN is paused", name); break;
+    case State::starting: logTunnel("{} skipped — VPN has not started", name); break;
+    case State::stopped: break;
     }
-    if (isConnectingAnew_) {
-        // There is no session to reconnect. An attempt under way shows by itself how things stand; one that waits comes
-        // now.
-        if (nextStep_) {
-            fullRestartRetryCount_ = 0;
-            performFullClientRestart();
-        }
-        return std::nullopt;
-    }
-    auto parameters = makeReconnectionParameters();
-    if (parameters) {
-        cancel(wakeReconnectFallback_);
-        cancel(nextStep_);
-    }
-    return parameters;
+    return std::nullopt;
 }
 
-std::optional<TellunReconnectionHandler::Parameters> TellunTunnelManager::makeReconnectionParameters() {
+TellunReconnectionHandler::Parameters TellunTunnelManager::makeReconnectionParameters() {
     const auto gateway = surroundings_.defaultGateway();
     logTunnel("Refreshed physical gateway: {}", gateway.value_or("nil"));
     const bool sameNetwork = network_.beginSession(currentNetwork());
-    const auto& context = session_->context();
-    if (!context) {
-        logTunnelError("Cannot reconnect - no stored dynamic options");
-        return std::nullopt;
-    }
-    return TellunReconnectionHandler::Parameters{context->vpnOptions.dynamicOptions, context->serverIP, gateway,
-                                                 context->dnsServers, !sameNetwork};
+    const TellunConnectionContext& context = session_->context().value();
+    return {context.vpnOptions.dynamicOptions, context.serverIP, gateway, context.dnsServers, !sameNetwork};
 }
 
 void TellunTunnelManager::reconnectDidSucceed(ControlTransportPreference usedTransport) {
@@ -79,9 +77,10 @@ void TellunTunnelManager::reconnectDidSucceed(ControlTransportPreference usedTra
             logTunnelWarning("Reconnect finished while paused — disconnecting client");
             return session_->close();
         }
+        if (state_ != State::reconnecting) return;
         logTunnel("Reconnect succeeded - resuming no-net pinger");
         s_.vpnSessionInfoManager->setUsedTellunControlTransport(usedTransport);
-        isRecoveringFromFullRestart_ = false;
+        enter(State::connected);
         resumePinger();
         restartNetworkMonitoring();
     });
@@ -89,12 +88,12 @@ void TellunTunnelManager::reconnectDidSucceed(ControlTransportPreference usedTra
 
 void TellunTunnelManager::reconnectDidFail() {
     onSerialQueue([this] {
-        if (isPaused() || isConnectingAnew_) return logTunnel("Reconnect failed, and another connection is to come");
-        if (waitForNetwork(&TellunTunnelManager::performReconnect)) return;
+        if (!isAtRest() && state_ != State::reconnecting)
+            return logTunnel("Reconnect failed, and another connection is to come");
         logTunnelError("Reconnect failed, escalating to full client restart");
         s_.reconnectionHandler->cancelPendingWork();
         stopWatching();
-        fullRestartRetryCount_ = 0;
+        enter(State::connectingAnew);
         performFullClientRestart();
     });
 }
@@ -133,8 +132,6 @@ void TellunTunnelManager::selfhealingServerDidChange(const std::string& hostname
 // MARK: restart of the client
 
 void TellunTunnelManager::performFullClientRestart() {
-    if (isPaused()) return logTunnel("Full client restart skipped — VPN is paused");
-    isRecoveringFromFullRestart_ = isConnectingAnew_ = true;
     logTunnel("Full client restart: scheduling after cleanup delay");
     after(cleanUpDelay, &TellunTunnelManager::executeFullClientRestart);
 }
@@ -149,14 +146,12 @@ void TellunTunnelManager::executeFullClientRestart() {
 }
 
 void TellunTunnelManager::connectFreshSession(const std::string& reason, std::function<void()> whenTrafficIsIn) {
-    if (isPaused()) return logTunnel("{}: skipped — VPN is paused", reason);
-    isConnectingAnew_ = true;
     session_->keepTrafficIn(whileAlive([this, reason, whenTrafficIsIn](const Result<>& kept) {
         if (whenTrafficIsIn) whenTrafficIsIn();
         if (TunnelSession::isPast(kept)) return;
         if (kept) return openFreshSession(reason);
         logTunnelError("{}: failed to apply settings: {}", reason, kept.error().text());
-        scheduleFullClientRestartRetry();
+        scheduleFullClientRestartRetry(kept.error());
     }));
 }
 
@@ -166,61 +161,37 @@ void TellunTunnelManager::openFreshSession(const std::string& reason) {
         logTunnelError("{}: could not acquire tunnel fd", reason);
         s_.packetTunnelInterface->endProcess(fail("its device is gone"));
     }
-    if (!session_->context()) {
-        logTunnelError("{}: missing stored options", reason);
-        s_.packetTunnelInterface->endProcess(fail("it has never been started"));
-    }
     network_.beginSession(currentNetwork());
     s_.reconnectionHandler->resetLinkMTUCandidate(reason);
     setTunnelInterfaceName(tunnel->interfaceName);
     session_->open(*tunnel, whileAlive([this, reason](const Result<>& opened) {
         if (TunnelSession::isPast(opened)) return;
-        if (opened) return freshSessionConnected(reason);
-        if (opened.error().code() == TunnelSession::connectFailed)
-            logTunnelError("{}: connect failed, scheduling retry", reason);
-        else
-            logTunnelError("{}: failed to apply settings: {}", reason, opened.error().text());
-        scheduleFullClientRestartRetry();
+        if (!opened) {
+            logTunnelError("{}: connect failed, scheduling retry: {}", reason, opened.error().text());
+            return scheduleFullClientRestartRetry(opened.error());
+        }
+        logTunnel("{}: succeeded, resuming monitoring", reason);
+        s_.vpnSessionInfoManager->saveSession();
+        sessionDidOpen();
     }));
-}
-
-void TellunTunnelManager::freshSessionConnected(const std::string& reason) {
-    fullRestartRetryCount_ = 0;
-    isConnectingAnew_ = false;
-    logTunnel("{}: succeeded, resuming monitoring", reason);
-    s_.vpnSessionInfoManager->saveSession();
-    configureWebContentBlockerOnTunnelStart();
-    if (tunnelNoNetPingManager_) {
-        resumePinger();
-    } else { // the start was paused before it came to these
-        surroundings_.startIpRotationListener();
-        startNoNetPinger();
-    }
-    restartNetworkMonitoring();
-    s_.sdnManager->wake(tunnelInterfaceName());
-}
-
-void TellunTunnelManager::scheduleFullClientRestartRetry() {
-    if (isPaused()) return logTunnel("Full client restart retry skipped — VPN is paused");
-    if (waitForNetwork(&TellunTunnelManager::performFullClientRestart)) return;
-    if (++fullRestartRetryCount_ > mostRetries) {
-        logTunnelError("Full client restart: exhausted {} retries, exiting", mostRetries);
-        s_.packetTunnelInterface->endProcess(fail("no connection to its server"));
-    }
-    logTunnel("Full client restart: scheduling retry {}/{}", fullRestartRetryCount_, mostRetries);
-    restartNetworkMonitoring();
-    after(retryDelay, &TellunTunnelManager::performFullClientRestart);
 }
 
 /// Without a physical network a failed attempt says nothing about the server: it doesn't count, and the next one comes
 /// with the network. Some networks are of a kind that we don't recognise, so there is one every now and then, too.
-bool TellunTunnelManager::waitForNetwork(void (TellunTunnelManager::*next)()) {
-    if (currentNetwork()) return false;
-    logTunnel("No physical network, waiting");
-    network_.wait();
-    if (!networkMonitor_) restartNetworkMonitoring();
-    after(longestWaitForNetwork, next);
-    return true;
+void TellunTunnelManager::scheduleFullClientRestartRetry(const platform::Error& failure) {
+    const auto network = currentNetwork();
+    const std::string obstacle = network ? obstacleOf(failure) : noNetwork;
+    if (!network) {
+        network_.update(network);
+    } else if (++failures_ > mostRetries) {
+        logTunnelError("Full client restart: exhausted {} retries, exiting", mostRetries);
+        s_.packetTunnelInterface->endProcess(fail(obstacle));
+    } else {
+        logTunnel("Full client restart: scheduling retry {}/{}", failures_, mostRetries);
+    }
+    enter(State::connectingAnew, {.obstacle = obstacle});
+    restartNetworkMonitoring();
+    after(network ? retryDelay : longestWaitForNetwork, &TellunTunnelManager::performFullClientRestart);
 }
 
 // MARK: the physical network
@@ -232,11 +203,13 @@ std::optional<NetworkFingerprint> TellunTunnelManager::currentNetwork() const {
 void TellunTunnelManager::handleNetworkPathUpdate() {
     onSerialQueue([this] {
         const auto current = currentNetwork();
-        if (!isPaused()) {
-            if (network_.update(current)) scheduleReconnect();
-        } else if (network_.updateInPause(current)) {
+        if (isPaused()) {
             // The content blocker passes names on to the network's own servers: another network has others.
-            startNonVpnWebContentBlocker(true);
+            if (network_.updateInPause(current)) startNonVpnWebContentBlocker(true);
+        } else if (network_.update(current)) {
+            scheduleReconnect();
+        } else if (!current && isAtRest() && !isWaking()) {
+            enter(State::doubtful, {.obstacle = noNetwork});
         }
     });
 }
@@ -244,7 +217,7 @@ void TellunTunnelManager::handleNetworkPathUpdate() {
 void TellunTunnelManager::handleNetworkChange() {
     onSerialQueue([this] {
         logTunnel("Network change detected");
-        if (wakeReconnectFallback_) scheduleWakeReconnectFallback();
+        if (isWaking()) scheduleWakeReconnectFallback();
     });
 }
 
@@ -252,14 +225,14 @@ void TellunTunnelManager::handleNetworkRestored() {
     onSerialQueue([this] {
         logTunnel("Network connectivity restored");
         if (!isPaused()) resumePinger();
-        if (wakeReconnectFallback_) scheduleReconnect();
+        if (isWaking()) scheduleReconnect();
     });
 }
 
 void TellunTunnelManager::handleNetworkLost() {
     onSerialQueue([this] {
         logTunnel("Network connectivity lost");
-        if (wakeReconnectFallback_) scheduleWakeReconnectFallback();
+        if (isWaking()) scheduleWakeReconnectFallback();
         stopPinger();
         session_->onConnectionQueue([client = s_.vpnClient] {
             logTunnel("Network availability through tunnel: {}", coding::caseName(client->isNetworkAvailable()));
@@ -275,11 +248,9 @@ void TellunTunnelManager::noNetDetected(const std::vector<platform::Error>& with
         logTunnelError("No-net ping: connectivity loss detected");
         s_.vpnSessionInfoManager->noNetDetected(with);
         s_.vpnSessionInfoManager->saveSession();
-        if (!isRecoveringFromFullRestart_) return attemptSelfhealOrReconnect();
-        logTunnelError("No-net after full restart — retrying restart directly");
-        s_.reconnectionHandler->cancelPendingWork();
-        stopWatching();
-        performFullClientRestart();
+        if (!isAtRest()) return; // a reconnect is under way
+        enter(State::doubtful, {.obstacle = "nothing answers through the tunnel"});
+        attemptSelfhealOrReconnect();
     });
 }
 
@@ -288,9 +259,7 @@ void TellunTunnelManager::noNetCheckSuccessful() {
         logTunnel("No-net ping: connectivity check passed");
         s_.vpnSessionInfoManager->noNetCheckSuccessful();
         s_.vpnSessionInfoManager->saveSession();
-        if (!isRecoveringFromFullRestart_) return;
-        logTunnel("Full restart recovery confirmed — data plane operational");
-        isRecoveringFromFullRestart_ = false;
+        if (state_ == State::doubtful) enter(State::connected);
     });
 }
 

@@ -61,7 +61,7 @@ std::shared_ptr<UdpSession> TellunTunnelProvider::createUDPSessionThroughTunnel(
     return host_.createUDPSessionThroughTunnel(host, port);
 }
 
-void TellunTunnelProvider::pauseDidChange(std::optional<platform::Date> until) { host_.pauseDidChange(until); }
+void TellunTunnelProvider::stateDidChange(const TunnelState& state) { host_.stateDidChange(state); }
 
 void TellunTunnelProvider::endProcess(const platform::Result<>& end) {
     host_.endProcess(end);

@@ -31,7 +31,7 @@ public:
     void flushDnsCache(platform::tunnel::Completion completionHandler) override;
     std::shared_ptr<platform::tunnel::UdpSession> createUDPSessionThroughTunnel(const std::string& host,
                                                                                 const std::string& port) override;
-    void pauseDidChange(std::optional<platform::Date> until) override;
+    void stateDidChange(const platform::tunnel::TunnelState& state) override;
     [[noreturn]] void endProcess(const platform::Result<>& end) override;
 
 private:

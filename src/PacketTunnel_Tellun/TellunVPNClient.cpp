@@ -2,6 +2,7 @@
 
 #include "KRLog/DiagLog.h"
 #include "PacketTunnel_Tellun/TellunVPNEventHandler.h"
+#include "PacketTunnel_Tellun/TunnelInterface.h"
 #include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 #include "engine/api/engine.h"
@@ -231,6 +232,18 @@ TellunVPNClient::NetworkAvailability TellunVPNClient::isNetworkAvailable() {
             return NetworkAvailability::failed;
         }
     });
+}
+
+const platform::Error TellunVPNClient::nothingAnswers = providerError(4, "Network is unavailable");
+
+platform::Result<> TellunVPNClient::checkTraffic() {
+    switch (isNetworkAvailable()) {
+    case NetworkAvailability::unavailable: return platform::fail(nothingAnswers);
+    case NetworkAvailability::failed: return platform::fail(providerError(5, "Network availability undetermined"));
+    case NetworkAvailability::indeterminate: logTunnelLine("Network availability indeterminate — proceeding"); break;
+    case NetworkAvailability::available: break;
+    }
+    return {};
 }
 
 std::optional<std::int32_t> TellunVPNClient::discoverLinkMTU(const std::string& serverIP) {

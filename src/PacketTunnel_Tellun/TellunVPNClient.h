@@ -102,6 +102,9 @@ public:
     virtual ReconnectResult reconnect(const DynamicOptions& options);
     virtual bool disconnect();
     virtual NetworkAvailability isNetworkAvailable();
+    /// Fails when nothing answers through the tunnel: with `nothingAnswers`, unless the engine can't tell.
+    platform::Result<> checkTraffic();
+    static const platform::Error nothingAnswers;
     /// True when the engine took the request; its events tell the outcome.
     virtual bool triggerSelfhealingCheck();
     /// Between the smallest and the largest; nothing when no such packet reaches the server.

@@ -8,6 +8,8 @@ namespace kestovane {
 using platform::fail;
 using platform::Result;
 
+const platform::Error TunnelSession::connectFailed = providerError(3, "Failed to connect");
+
 TunnelSession::TunnelSession(std::shared_ptr<TellunVPNClient> client, std::shared_ptr<PacketTunnelInterfacing> provider,
                              std::shared_ptr<TunnelVpnSessionInfoManager> record,
                              std::shared_ptr<platform::Queue> ownersQueue)
@@ -64,13 +66,25 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
             auto self = weak.lock();
             if (!self) return;
             // Asked for on the queue that pauses run on: a pause can't come between the question and the request.
-            if (!connected || epoch_ != begun)
-                return completion(fail(providerError(connectFailed, "Failed to connect")));
+            if (!connected || epoch_ != begun) return completion(fail(connectFailed));
             record_->setUsedTellunControlTransport(connected->usedTransport);
-            apply(makeNetworkSettings(connected->routingData, context.serverIP, context.dnsServers, linkMTU),
-                  completion);
+            use(makeNetworkSettings(connected->routingData, context.serverIP, context.dnsServers, linkMTU), completion);
         });
     });
+}
+
+void TunnelSession::use(const Settings& settings, Completion completion) {
+    request(settings, answer([this, completion = std::move(completion)](const Result<>& applied) {
+                if (isPast(applied)) return completion(applied);
+                onConnectionQueue([this, completion, applied] {
+                    const Result<> used = applied ? client_->checkTraffic() : applied;
+                    if (!used) {
+                        logTunnelWarning("Disconnecting VPN client because of failure");
+                        logTunnelWarning("Disconnect on failure result: Optional({})", disconnect());
+                    }
+                    completion(used);
+                });
+            }));
 }
 
 std::int32_t TunnelSession::settleLinkMTU(const TellunConnectionContext& context) {
@@ -119,50 +133,27 @@ void TunnelSession::close(Completion completion) {
     });
 }
 
-void TunnelSession::check(Completion completion) {
-    onConnectionQueue([this, completion = answer(std::move(completion))] {
-        using enum TellunVPNClient::NetworkAvailability;
-        switch (client_->isNetworkAvailable()) {
-        case available: break;
-        case unavailable:
-            logTunnelWarning("Network is unavailable");
-            return completion(fail(providerError(4, "Network is unavailable")));
-        case failed:
-            logTunnelWarning("Network availability undetermined");
-            return completion(fail(providerError(5, "Network availability undetermined")));
-        case indeterminate: logTunnelWarning("Network availability indeterminate — proceeding"); break;
-        }
-        completion({});
-    });
-}
-
 // MARK: the traffic
-
-void TunnelSession::apply(const Settings& settings, Completion completion) {
-    provider_->setTunnelNetworkSettings(
-        settings, [completion = std::move(completion), keep = answer([this, settings](const Result<>& applied) {
-                                                           if (!applied) return;
-                                                           settings_ = settings;
-                                                           isTrafficIn_ = true;
-                                                       })](const Result<>& applied) {
-            if (!applied) logTunnelError("Failed to update network settings: {}", applied.error().text());
-            keep(applied);
-            completion(applied);
-        });
-}
 
 void TunnelSession::keepTrafficIn(Completion completion) {
     if (isTrafficIn_) return completion({});
-    provider_->setTunnelNetworkSettings(settings_.value_or(Settings::nothingLeaves()),
-                                        answer([this, completion = std::move(completion)](const Result<>& applied) {
-                                            if (applied) isTrafficIn_ = true;
-                                            completion(applied);
-                                        }));
+    request(settings_.value_or(Settings::nothingLeaves()), answer(std::move(completion)));
 }
 
-void TunnelSession::letTrafficOut(Completion completion) {
+void TunnelSession::request(const std::optional<Settings>& settings, Completion completion) {
     isTrafficIn_ = false;
-    provider_->setTunnelNetworkSettings(std::nullopt, answer(std::move(completion)));
+    provider_->setTunnelNetworkSettings(
+        settings, [=, this, weak = weak_from_this(), number = ++requests_](const Result<>& applied) {
+            if (!applied) logTunnelError("Failed to update network settings: {}", applied.error().text());
+            if (auto self = weak.lock())
+                ownersQueue_->async([=, this] {
+                    auto self = weak.lock();
+                    if (!self || !applied || !settings) return;
+                    settings_ = settings;
+                    isTrafficIn_ = number == requests_;
+                });
+            completion(applied);
+        });
 }
 
 } // namespace kestovane

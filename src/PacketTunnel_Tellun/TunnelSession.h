@@ -30,21 +30,20 @@ public:
     void useServer(const std::string& hostname, const std::string& address);
     void useLinkMTU(std::int32_t mtu);
 
-    /// Connects the engine, in place of an earlier session, and puts the new one's settings into force. Fails with the
-    /// code `connectFailed`, or with the error of the settings.
+    /// Connects the engine, in place of an earlier session, puts the new one's settings into force, and makes sure that
+    /// something answers through it. After a failure nothing is connected: `connectFailed`, that of the settings, or
+    /// one of `TellunVPNClient::checkTraffic`.
     void open(const TunnelFileDescriptorInfo& tunnel, Completion completion);
-    static constexpr int connectFailed = 3;
-    /// Fails when nothing answers through the tunnel.
-    void check(Completion completion);
+    static const platform::Error connectFailed;
     /// Disconnects the engine, if it is connected; fails when it wasn't. The settings stay.
     void close(Completion completion = [](const auto&) {});
 
     /// Until a session brings settings of its own, the last ones take all traffic.
     void keepTrafficIn(Completion completion);
     /// Takes the settings back.
-    void letTrafficOut(Completion completion);
+    void letTrafficOut(Completion completion) { request(std::nullopt, answer(std::move(completion))); }
     /// Other settings for the same session. Completes at once, on any thread.
-    void apply(const Settings& settings, Completion completion);
+    void apply(const Settings& settings, Completion completion) { request(settings, std::move(completion)); }
     bool hasSettings() const { return settings_.has_value(); }
 
     /// Runs something else that waits for the engine, in its turn.
@@ -54,6 +53,9 @@ private:
     std::int32_t settleLinkMTU(const TellunConnectionContext& context);
     std::optional<TellunVPNClient::ConnectResult> connect(std::int32_t tunFd, const TellunVPNClient::Options& options);
     bool disconnect();
+    /// The second half of `open`.
+    void use(const Settings& settings, Completion completion);
+    void request(const std::optional<Settings>& settings, Completion completion);
     /// Brings a result back to the owner, unless it belongs to the past.
     Completion answer(Completion completion) const;
 
@@ -66,7 +68,8 @@ private:
     std::optional<TellunConnectionContext> context_;
     bool isLinkMTUSettled_ = false;
     std::optional<Settings> settings_; // of the last session
-    bool isTrafficIn_ = false;
+    bool isTrafficIn_ = false; // for certain
+    unsigned requests_ = 0; // for settings; the last one decides
 
     bool isConnected_ = false; // touched on the next queue alone
     platform::Queue queue_; // last: its thread ends first

@@ -21,7 +21,7 @@ struct NoHost final : ProviderHost {
         return nullptr;
     }
     void cancelTunnelWithError(const std::optional<platform::Error>&) override {}
-    void pauseDidChange(std::optional<platform::Date>) override {}
+    void stateDidChange(const platform::tunnel::TunnelState&) override {}
     [[noreturn]] void endProcess(const platform::Result<>& end) override { std::_Exit(end ? 0 : 1); }
 };
 

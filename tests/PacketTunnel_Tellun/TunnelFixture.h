@@ -27,7 +27,7 @@ public:
         return nullptr;
     }
     static constexpr int exitStatus = 9; // a test that did not ask for the end must fail
-    void pauseDidChange(std::optional<platform::Date>) override {}
+    void stateDidChange(const platform::tunnel::TunnelState&) override {}
     [[noreturn]] void endProcess(const platform::Result<>& end) override;
 
     std::optional<platform::tunnel::NetworkSettings> settings();

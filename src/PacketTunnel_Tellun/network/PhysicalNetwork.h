@@ -17,8 +17,6 @@ public:
     /// What the machine has now, in a pause; whether it's another than before.
     bool updateInPause(const Current&);
 
-    /// An attempt failed for want of a network: the next one that comes counts as a return.
-    void wait() { isWaiting_ = true; }
     void forget() { *this = {}; }
 
 private:

@@ -113,14 +113,23 @@ void TunnelHost::start() {
     });
 }
 
-void TunnelHost::pauseDidChange(std::optional<Date> until) {
-    record_.pausedUntil = until ? until->secondsSince1970 : 0;
-    if (phase_ == Phase::connected) say(until ? state() : "the pause is over");
+void TunnelHost::stateDidChange(const tunnel::TunnelState& state) {
+    record_.pausedUntil = state.pausedUntil.secondsSince1970;
+    const auto before = state_.exchange(std::make_shared<const tunnel::TunnelState>(state));
+    if (phase_ == Phase::connected && state != *before) say(this->state());
 }
 
 std::string TunnelHost::state() const {
-    if (record_.pausedUntil == 0) return "connected";
-    return fmt::format("paused for {:.0f} s: traffic leaves outside the VPN", std::ceil(record_.pauseLeft()));
+    const auto state = state_.load();
+    switch (state->kind) {
+    case tunnel::TunnelState::Kind::connected: break;
+    case tunnel::TunnelState::Kind::connecting:
+        return fmt::format("connecting again{}{}; no traffic leaves outside the VPN",
+                           state->obstacle.empty() ? "" : ": ", state->obstacle);
+    case tunnel::TunnelState::Kind::paused:
+        return fmt::format("paused for {:.0f} s: traffic leaves outside the VPN", std::ceil(record_.pauseLeft()));
+    }
+    return "connected";
 }
 
 void TunnelHost::sleep(Closure done) {
@@ -204,11 +213,9 @@ void TunnelHost::answer(const ControlRequest& request, std::function<void(Contro
 }
 
 std::string TunnelHost::status() {
-    Phase phase = phase_;
-    if (phase == Phase::connected && record_.pausedUntil > 0) return state() + "\n";
+    const Phase phase = phase_;
+    if (phase == Phase::connected && state_.load()->kind != tunnel::TunnelState::Kind::connected) return state() + "\n";
     const auto settings = settings_->current();
-    const bool isLost = settings == tunnel::NetworkSettings::nothingLeaves();
-    if (phase == Phase::connected && isLost) phase = Phase::connecting; // again
     std::string text = fmt::format("{} {} through {}\n",
                                    phase == Phase::waiting      ? "waiting to connect again to"
                                    : phase == Phase::connecting ? "connecting to"
@@ -216,7 +223,7 @@ std::string TunnelHost::status() {
                                                                 : "disconnecting from",
                                    profile_.name, deviceName_);
     if (!settings) return text + "no traffic goes through the tunnel\n";
-    if (isLost) return text + "no traffic leaves until it is back\n";
+    if (settings == tunnel::NetworkSettings::nothingLeaves()) return text + "no traffic leaves until it is back\n";
     if (settings->ipv4 && !settings->ipv4->addresses.empty())
         text += "address: " + settings->ipv4->addresses.front() + "\n";
     if (settings->dns) text += fmt::format("DNS servers: {}\n", fmt::join(settings->dns->servers, ", "));

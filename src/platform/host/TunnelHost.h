@@ -2,6 +2,7 @@
 // Runs a tunnel extension as the system would: gives it a device, starts it, hands it messages, sleep and wake, applies
 // its network settings, and stops it.
 
+#include "platform/Published.h"
 #include "platform/host/MachineSettings.h"
 #include "platform/host/TunnelRecord.h"
 #include "platform/network/PathMonitor.h"
@@ -60,7 +61,7 @@ public:
     std::shared_ptr<tunnel::UdpSession> createUDPSessionThroughTunnel(const std::string& host,
                                                                       const std::string& port) override;
     void cancelTunnelWithError(const std::optional<Error>& error) override;
-    void pauseDidChange(std::optional<Date> until) override;
+    void stateDidChange(const tunnel::TunnelState& state) override;
     [[noreturn]] void endProcess(const Result<>& end) override;
 
 private:
@@ -76,7 +77,7 @@ private:
     void answer(const ControlRequest& request, std::function<void(ControlReply)> answer);
     void sleep(Closure done);
     std::string status();
-    /// Once connected: that, or paused.
+    /// Once started: connected, or what it is instead.
     std::string state() const;
 
     const Places places_;
@@ -87,6 +88,7 @@ private:
     TunnelProfile profile_;
     Closure beforeEnd_;
     std::atomic<Phase> phase_ = Phase::waiting;
+    Published<const tunnel::TunnelState> state_{std::make_shared<tunnel::TunnelState>()}; // once it has started
 
     Queue answers_{"network settings applied"};
     std::unique_ptr<MachineSettings> settings_;

@@ -12,6 +12,15 @@ namespace platform::tunnel {
 using StartOptions = PropertyMap;
 using Completion = std::function<void(const Result<>&)>;
 
+/// What becomes of the user's traffic, once the tunnel has started.
+struct TunnelState {
+    enum class Kind { connected, connecting, paused }; // in a pause alone it leaves outside the VPN
+    Kind kind = Kind::connected;
+    std::string obstacle{}; // to the connection, for the user to read; empty when it isn't known
+    Date pausedUntil{};
+    friend bool operator==(const TunnelState&, const TunnelState&) = default;
+};
+
 /// What the system does for its provider. Safe from any thread.
 class ProviderHost {
 public:
@@ -27,8 +36,7 @@ public:
                                                                       const std::string& port) = 0;
     /// The tunnel is lost: the host stops it.
     virtual void cancelTunnelWithError(const std::optional<Error>& error) = 0;
-    /// The user has paused the VPN, so that their traffic leaves outside it; nothing when the pause is over.
-    virtual void pauseDidChange(std::optional<Date> until) = 0;
+    virtual void stateDidChange(const TunnelState& state) = 0;
     /// Ends the process. A success was wished for, and the host takes the tunnel's settings back. A failure says why
     /// the tunnel is lost; the host then decides whether another process goes on with it.
     [[noreturn]] virtual void endProcess(const Result<>& end) = 0;
