@@ -5,26 +5,26 @@ set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_C_STANDARD 11)
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
-set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
 # Designated initializers leave fields out on purpose.
-add_compile_options(-Wall -Wextra -Wpedantic -Werror -Wno-missing-field-initializers -fno-strict-aliasing)
+add_compile_options(-Wall -Wextra -Wpedantic -Wno-missing-field-initializers -fno-strict-aliasing)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
   add_compile_options(-Wno-maybe-uninitialized) # false alarms about moved variants and optionals
 endif()
 add_compile_definitions(_GNU_SOURCE)
 
+set(CMAKE_FIND_PACKAGE_TARGETS_GLOBAL ON) # for programs of another project that are linked with ours
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(OpenSSL 3.5 REQUIRED)
-find_package(GTest REQUIRED)
 find_package(fmt REQUIRED)
-include(GoogleTest)
 
 # libcurl and gRPC must load the same OpenSSL as our own code. Only an RPATH covers them: a RUNPATH, the
 # linker's default, holds for direct dependencies alone, and they would bring in the system's older version.
 if(TELLUN_OPENSSL_ROOT)
   get_filename_component(openssl_library_folder ${OPENSSL_SSL_LIBRARY} DIRECTORY)
-  add_link_options(-Wl,--disable-new-dtags,-rpath,${openssl_library_folder})
+  set_property(TARGET OpenSSL::Crypto APPEND PROPERTY INTERFACE_LINK_OPTIONS
+               -Wl,--disable-new-dtags,-rpath,${openssl_library_folder})
   set(CMAKE_SKIP_RPATH ON) # CMake's own would warn that the system's OpenSSL is hidden, which is the aim
 endif()
 
@@ -57,15 +57,15 @@ function(tellun_module name)
     endif()
   endforeach()
   add_library(tellun_${name} STATIC ${sources})
-  target_include_directories(tellun_${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
+  target_include_directories(tellun_${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
   target_link_libraries(tellun_${name} PUBLIC ${ARGN})
 endfunction()
 
 # tellun_test(NAME [libraries…]): all sources of this folder as the test program test_NAME.
 function(tellun_test name)
   tellun_sources(sources)
-  add_executable(test_${name} ${CMAKE_SOURCE_DIR}/tests/TestRoot.cpp ${sources})
-  target_include_directories(test_${name} PRIVATE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR}/tests)
+  add_executable(test_${name} ${PROJECT_SOURCE_DIR}/tests/TestRoot.cpp ${sources})
+  target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR}/tests)
   target_link_libraries(test_${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
   gtest_discover_tests(test_${name} DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 120)
 endfunction()

@@ -1,6 +1,6 @@
 #pragma once
-// The tunnel's small persistent state: session, pause, last transport and link MTU, content blocker. Application and
-// tunnel each make their own objects; all of them work on the same store and cache nothing.
+// The tunnel's small persistent state: session, pause, last transport and link MTU, content blocker. Its objects cache
+// nothing: all that work on one store see the same.
 
 #include "KRModels/AppFoundation/KVTokens.h"
 #include "KRModels/Settings/Setting.h"
@@ -57,7 +57,8 @@ class TunnelPreferences {
     const UserDefaults tunnelUserDefaults;
 
 public:
-    /// On the given store; by default on the process's own in the direct flavour, else on the tunnel group's.
+    /// On the given store; by default on the tunnel group's, which application and tunnel share. In the direct flavour
+    /// it's the one of the process's own identifier: there the two share only what they tell each other by message.
     explicit TunnelPreferences(UserDefaults userDefaults = nullptr);
     TunnelPreferences(const TunnelPreferences&) = delete;
     TunnelPreferences& operator=(const TunnelPreferences&) = delete;

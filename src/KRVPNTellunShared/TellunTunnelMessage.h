@@ -1,6 +1,6 @@
 #pragma once
 // The commands that the application sends to the running tunnel, and the replies that belong to them, as JSON:
-// {"pause":{"seconds":300}}.
+// {"pause":{"seconds":300}}. Those that it shares with the product's other tunnels stand in `TunnelProviderMessage.h`.
 
 #include "KRModels/connection/TunnelProviderMessage.h"
 #include "KRModels/connection/VpnSessionInfo.h"

@@ -1,7 +1,7 @@
 #pragma once
 // The calls of the SDK as values, each made by a function of its name.
 
-#include "KestovaneApiSDK/KVVPNSessionStats.h"
+#include "KRModels/connection/KVVPNSessionStats.h"
 #include "coding/Json.h"
 #include "platform/http/Request.h"
 

@@ -13,11 +13,14 @@ namespace kestovane {
 namespace fs = std::filesystem;
 
 const LocalizationsBundle& LocalizationsBundle::shared() {
+    // Never destroyed: texts are wanted until the end.
     static const auto& bundle = *new LocalizationsBundle({
-                                                           // never destroyed: texts are wanted until the end
         platform::Bundle::main().resources,
         platform::Bundle::executable().resources,
         platform::Bundle::main().path.parent_path(),
+#ifdef TELLUN_BUILT_RESOURCES
+        TELLUN_BUILT_RESOURCES,
+#endif
     });
     return bundle;
 }

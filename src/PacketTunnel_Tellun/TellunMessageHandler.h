@@ -6,8 +6,8 @@
 
 namespace kestovane {
 
-/// Works on the thread that delivers a message, and answers before it returns; only the start of the content blocker
-/// takes a thread of its own.
+/// Works on the thread that delivers a message. Most answers come before it returns; those to a resume and to the start
+/// of the content blocker come when these are done, on another thread.
 class TellunMessageHandler {
 public:
     using Reply = std::optional<platform::Bytes>;

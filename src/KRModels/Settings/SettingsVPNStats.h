@@ -1,8 +1,8 @@
 #pragma once
 
 #include "KRModels/Settings/KRSettings.h"
+#include "KRModels/connection/KVVPNSessionStats.h"
 #include "KRModels/connection/VPNStatsModels.h"
-#include "KestovaneApiSDK/KVVPNSessionStats.h"
 
 namespace kestovane {
 

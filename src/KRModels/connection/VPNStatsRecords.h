@@ -1,7 +1,7 @@
 #pragma once
 
+#include "KRModels/connection/KVVPNSessionStats.h"
 #include "KRModels/connection/VPNStatsModels.h"
-#include "KestovaneApiSDK/KVVPNSessionStats.h"
 
 namespace kestovane {
 
