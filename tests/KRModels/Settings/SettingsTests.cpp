@@ -1,10 +1,10 @@
-#include "KRLog/DiagLog.h"
 #include "KRModels/Settings/SettingsAPI.h"
 #include "KRModels/Settings/SettingsApplication.h"
 #include "KRModels/Settings/SettingsUI.h"
 #include "KRModels/Settings/SettingsUpdates.h"
 #include "KRModels/Settings/SettingsVPN.h"
 #include "KRModels/Settings/SettingsVPNStats.h"
+#include "ListedLog.h"
 #include "TemporaryFolder.h"
 #include "platform/Channel.h"
 #include "platform/Queue.h"
@@ -304,17 +304,8 @@ TEST_F(SettingsTest, WhatCanNotBeWrittenLeavesTheOldValue) {
     names.set({"caf\xe9"});
     EXPECT_EQ(names.get(), std::vector<std::string>{"home"});
 
-    struct ListedLog : DiagLog {
-        std::vector<std::string> messages;
-        void log(DiagnosticsLogType, std::string message, DiagLogFlag, LogValue, CallSite) override {
-            messages.push_back(std::move(message));
-        }
-    };
-    const auto usualLog = DiagLog::shared();
-    const auto log = std::make_shared<ListedLog>();
-    DiagLog::setShared(log);
+    ListedLog log;
     (*platform::store::Database::open(folder.path() / "preferences.db", ""))->run("DROP TABLE preferences");
     numbers.set({2});
-    DiagLog::setShared(usualLog);
-    EXPECT_EQ(log->messages, std::vector<std::string>{"Failed to keep a setting"});
+    EXPECT_EQ(log.messages(), std::vector<std::string>{"Failed to keep a setting"});
 }

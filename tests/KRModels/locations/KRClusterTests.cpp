@@ -1,37 +1,20 @@
-#include "KRLog/DiagLog.h"
 #include "KRModels/locations/ModelProtocols.h"
+#include "ListedLog.h"
 #include "Locations.h"
 
 #include <gtest/gtest.h>
 
 using namespace kestovane;
 
-namespace {
-
-struct ListedLog : DiagLog {
-    std::vector<std::string> messages;
-    void log(DiagnosticsLogType, std::string message, DiagLogFlag, LogValue, CallSite) override {
-        messages.push_back(std::move(message));
-    }
-};
-
-struct KRClusterTest : testing::Test {
-    std::shared_ptr<DiagLog> usualLog = DiagLog::shared();
-    std::shared_ptr<ListedLog> log = std::make_shared<ListedLog>();
-    KRClusterTest() { DiagLog::setShared(log); }
-    ~KRClusterTest() override { DiagLog::setShared(usualLog); }
-};
-
-} // namespace
-
-TEST_F(KRClusterTest, CutsALocationThatLeadsBackToItself) {
+TEST(KRClusterTest, CutsALocationThatLeadsBackToItself) {
+    ListedLog log;
     auto self = std::make_shared<LocationCluster>(record(1, "DE", "Berlin", "double"));
     self->exitLocation = self;
     EXPECT_EQ(KRCluster::from(*self)->exitCluster, nullptr);
-    EXPECT_EQ(log->messages, std::vector<std::string>{"KRCluster circular reference detected"});
+    EXPECT_EQ(log.messages(), std::vector<std::string>{"KRCluster circular reference detected"});
     self->exitLocation = {};
 
-    log->messages.clear();
+    log.messages().clear();
     auto there = std::make_shared<LocationCluster>(record(1, "DE", "Berlin", "double"));
     auto back = std::make_shared<LocationCluster>(record(2, "FR", "Paris", "exit"));
     there->exitLocation = back;
@@ -40,11 +23,11 @@ TEST_F(KRClusterTest, CutsALocationThatLeadsBackToItself) {
     ASSERT_NE(value.exitCluster, nullptr);
     EXPECT_EQ(value.exitCluster->location.name, "Paris");
     EXPECT_EQ(value.exitCluster->exitCluster, nullptr);
-    EXPECT_EQ(log->messages.size(), 1);
+    EXPECT_EQ(log.messages().size(), 1);
     back->exitLocation = {};
 }
 
-TEST_F(KRClusterTest, ComesFromARecordAndGoesBack) {
+TEST(KRClusterTest, ComesFromARecordAndGoesBack) {
     LocationCluster exit = record(2, "FR", "Paris", "exit", 70), via = record(3, "CH", "Bern"),
                     broken = record(4, "IT", "Rome");
     broken.id = "none";
@@ -84,7 +67,7 @@ TEST_F(KRClusterTest, ComesFromARecordAndGoesBack) {
         KRCluster::from(original).error().is(KRCluster::Location::Country::Region::Error::persistentRegionHasNoName));
 }
 
-TEST_F(KRClusterTest, NamesTheServerThatChecksPasswords) {
+TEST(KRClusterTest, NamesTheServerThatChecksPasswords) {
     const struct {
         const char* host;
         bool isVallorinOn, isDedicatedIP;
