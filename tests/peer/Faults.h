@@ -9,9 +9,9 @@
 namespace peer {
 
 /// What is wrong with the certificates that vouch for signed responses.
-/// `expiredTwin` harms nobody: an old certificate of the same name is sent beside the one that signs.
+/// `expiredTwins` harm nobody: the server's old certificate and its issuer's are sent beside those in force.
 CODING_ENUM_NAMES(CertificateFault, none, onlyLeaf, unlinked, expiredIntermediate, otherName, otherLetterCase,
-                  foreignRoot, leafAsIssuer, expiredTwin)
+                  foreignRoot, leafAsIssuer, expiredTwins)
 
 struct Faults {
     // Connections

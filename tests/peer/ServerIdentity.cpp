@@ -64,9 +64,11 @@ Result<ServerIdentity> ServerIdentities::make(CertificateFault fault) const {
     } else {
         identity.signer = certificate(leaf, &issuer);
         sent.push_back(identity.signer);
-        if (fault == CertificateFault::expiredTwin) {
-            leaf.notAfter = leaf.notBefore + 1;
+        if (fault == CertificateFault::expiredTwins) {
+            leaf.notAfter = intermediate.notAfter = leaf.notBefore + 1;
+            intermediate.sameKey = issuer.key;
             sent.push_back(certificate(leaf, &issuer));
+            sent.push_back(certificate(intermediate, &root));
         }
         if (fault != CertificateFault::onlyLeaf) sent.push_back(issuer);
     }

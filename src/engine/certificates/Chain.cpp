@@ -8,18 +8,23 @@ using platform::fail;
 
 namespace {
 
-/// The chain up from `leaf`. A certificate that is in it already ends it, as a self-signed one does.
-Chain chainFrom(const Certificate& leaf, const std::vector<Certificate>& certificates) {
-    Chain chain{leaf};
-    while (true) {
-        const Bytes& wanted = chain.back().authorityKeyIdentifier();
-        const auto find = [&](const auto& among) {
-            return std::ranges::find(among, wanted, &Certificate::subjectKeyIdentifier);
-        };
-        const auto issuer = find(certificates);
-        if (issuer == certificates.end() || find(chain) != chain.end()) return chain;
-        chain.push_back(*issuer);
-    }
+constexpr std::size_t mostChains = 16; // more than any renewal needs; each costs time
+
+/// Adds the chains that go on from `chain`. One that comes to a key that it has already ends there, as at a self-signed
+/// certificate.
+void addChains(std::vector<Chain>& chains, const Chain& chain, const std::vector<Certificate>& certificates) {
+    if (chains.size() == mostChains) return;
+    const Bytes& wanted = chain.back().authorityKeyIdentifier();
+    bool isWhole = true;
+    if (std::ranges::find(chain, wanted, &Certificate::subjectKeyIdentifier) == chain.end())
+        for (const Certificate& issuer : certificates) {
+            if (issuer.subjectKeyIdentifier() != wanted) continue;
+            isWhole = false;
+            Chain longer = chain;
+            longer.push_back(issuer);
+            addChains(chains, longer, certificates);
+        }
+    if (isWhole) chains.push_back(chain);
 }
 
 } // namespace
@@ -27,7 +32,7 @@ Chain chainFrom(const Certificate& leaf, const std::vector<Certificate>& certifi
 Result<std::vector<Chain>> BuildChains(std::string_view serverName, const std::vector<Certificate>& certificates) {
     std::vector<Chain> chains;
     for (const Certificate& certificate : certificates)
-        if (certificate.commonName() == serverName) chains.push_back(chainFrom(certificate, certificates));
+        if (certificate.commonName() == serverName) addChains(chains, {certificate}, certificates);
     if (chains.empty()) return fail("no matching chain found for provided subject");
     return chains;
 }

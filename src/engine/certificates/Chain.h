@@ -10,9 +10,9 @@ namespace engine::certificates {
 /// A leaf, then its issuer, that one's issuer, and so on.
 using Chain = std::vector<Certificate>;
 
-/// A chain for each certificate whose common name is exactly `serverName`, as far up as `certificates` go: while a
-/// server's certificate is being renewed, there may be several. They are linked by their key identifiers; no signature
-/// is checked here.
+/// The chains from each certificate whose common name is exactly `serverName`, as far up as `certificates` go. There
+/// are several while a certificate is being renewed, the server's own or an issuer's: the old one and the new one may
+/// have the same key. They are linked by their key identifiers; no signature is checked here.
 Result<std::vector<Chain>> BuildChains(std::string_view serverName, const std::vector<Certificate>& certificates);
 
 /// Checks every link from the root down and returns the leaf. `chain` must not be empty.

@@ -33,8 +33,8 @@ public:
     std::string Encodings;    // for "Accept-Encoding"
     std::string ForwardSocket; // a local stream socket that every connection goes through
     std::string ServerName;    // for TLS
-    /// TLS 1.3 with a post-quantum key exchange only; the server must prove itself before it learns of a request, and
-    /// sign every response.
+    /// TLS 1.3 with a post-quantum key exchange only. The server must show certificates from the pinned root before it
+    /// gets a request, and sign every response, which alone proves that they are its own.
     bool PQSOnly = false;
     std::string PQSRootFile; // the pinned root: a PEM file, or
     std::string PQSRootCert; // its text

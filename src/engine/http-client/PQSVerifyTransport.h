@@ -1,13 +1,15 @@
 #pragma once
-// Accepts a server only when the pinned root vouches for it, and a response only when such a server has signed exactly
-// this body for exactly this request. Comes on top of what TLS verifies. Every failure begins with "pqs verify: ".
+// Accepts a response only when a server that the pinned root vouches for has signed exactly this body for exactly this
+// request. Comes on top of what TLS verifies. Every failure begins with "pqs verify: ".
 
 #include "engine/certificates/Certificate.h"
 #include "engine/http-client/request_options/Option.h"
 
 namespace engine::http_client {
 
-/// Checks the certificates of a new connection, so that no request goes to a server that could not sign its response.
+/// Checks the certificates of a new connection, so that no request goes to a server that shows none from the pinned
+/// root. They are public: whoever can pass TLS under the server's name can show them too. Only a signed response proves
+/// it.
 platform::Result<> VerifyServer(const http::TlsState& connection, const certificates::Certificate& pinnedRoot,
                                 platform::Date now);
 

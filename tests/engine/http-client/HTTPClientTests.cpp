@@ -110,7 +110,7 @@ TEST_F(HTTPClientTest, AcceptsOnlyProperlySignedResponses) {
         EXPECT_EQ(log.all().size(), isProven ? 1u : 0u);
         log.clear();
     }
-    for (CertificateFault harmless : {CertificateFault::none, CertificateFault::expiredTwin}) {
+    for (CertificateFault harmless : {CertificateFault::none, CertificateFault::expiredTwins}) {
         faults.set({.certificates = harmless});
         EXPECT_TRUE(send());
     }

@@ -89,7 +89,7 @@ std::string Identity::pem() const {
 }
 
 Result<Identity> issue(const CertificateOptions& options, const Identity* issuer) {
-    Identity identity{makeKey(options.key), {X509_new(), X509_free}};
+    Identity identity{options.sameKey ? options.sameKey : makeKey(options.key), {X509_new(), X509_free}};
     X509* certificate = identity.certificate.get();
     if (!identity.key || !certificate) return fail(libraryError("make key"));
     const Identity& signer = issuer ? *issuer : identity;

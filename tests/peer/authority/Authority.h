@@ -29,6 +29,7 @@ struct CertificateOptions {
     std::vector<std::string> names{}; // DNS names and IP addresses that it is valid for
     std::int64_t notBefore = 1'577'836'800; // 2020
     std::int64_t notAfter = 4'102'444'800;  // 2100
+    std::shared_ptr<EVP_PKEY> sameKey{};    // of the certificate that this one follows; otherwise a new one is made
 };
 
 /// Makes a key and a certificate for it; without an issuer, a self-signed one.
