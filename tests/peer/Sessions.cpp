@@ -1,6 +1,7 @@
 #include "peer/Sessions.h"
 
 #include "coding/Text.h"
+#include "peer/tunnel/KeyExchange.h"
 #include "platform/Random.h"
 
 namespace peer {
@@ -33,7 +34,7 @@ Sessions::Answer<Session*> Sessions::find(const std::string& id, const std::stri
 
 /// Gives the session a new identifier and key, and tells the client.
 Sessions::Answer<SessionServerMessage> Sessions::answer(Session& session, const engine::crypto::ExchangeKeys& offer) {
-    auto exchange = engine::crypto::answerExchange(offer);
+    auto exchange = answerExchange(offer);
     if (!exchange) return std::unexpected(400);
     session.id = newIdentifier();
     session.key = std::move(exchange->key);

@@ -13,7 +13,6 @@ using platform::Result;
 namespace {
 
 constexpr char curveName[] = "X25519";
-constexpr char kemName[] = "ML-KEM-768";
 
 platform::Error libraryError() {
     char text[256] = "unknown reason";
@@ -36,8 +35,8 @@ Result<Key> generate(const char* name) {
     return key;
 }
 
-Result<Key> publicKey(const char* name, ByteView encoded) {
-    Key key(EVP_PKEY_new_raw_public_key_ex(nullptr, name, nullptr, encoded.data(), encoded.size()));
+Result<Key> publicCurveKey(ByteView encoded) {
+    Key key(EVP_PKEY_new_raw_public_key_ex(nullptr, curveName, nullptr, encoded.data(), encoded.size()));
     if (!key) return fail(libraryError());
     return key;
 }
@@ -78,7 +77,7 @@ Result<SecretBytes> decapsulate(const Key& own, ByteView ciphertext) {
 void KeyDeleter::operator()(evp_pkey_st* key) const { EVP_PKEY_free(key); }
 
 Result<exchangeData> newExchangeData() {
-    auto kem = generate(kemName);
+    auto kem = generate("ML-KEM-768");
     if (!kem) return fail("generate kem", kem.error());
     auto curve = generate(curveName);
     if (!curve) return fail("generate curve", curve.error());
@@ -88,35 +87,13 @@ Result<exchangeData> newExchangeData() {
 ExchangeKeys ExchangeSender::StartExchange() const { return {encoded(data_.curve), encoded(data_.kem)}; }
 
 Result<SecretBytes> ExchangeSender::FinishExchange(ByteView serverCurveKey, ByteView ciphertext) const {
-    auto peer = publicKey(curveName, serverCurveKey);
+    auto peer = publicCurveKey(serverCurveKey);
     if (!peer) return fail("get curve", peer.error());
     auto kemSecret = decapsulate(data_.kem, ciphertext);
     if (!kemSecret) return fail("get kem", kemSecret.error());
     auto curveSecret = agree(data_.curve, *peer);
     if (!curveSecret) return fail("ecdh", curveSecret.error());
     return calculateSharedSecret(*curveSecret, *kemSecret);
-}
-
-Result<ExchangeAnswer> answerExchange(const ExchangeKeys& offer) {
-    auto peer = publicKey(curveName, offer.curveKey);
-    if (!peer) return fail("get curve", peer.error());
-    auto kem = publicKey(kemName, offer.kemKey);
-    if (!kem) return fail("get kem", kem.error());
-    auto curve = generate(curveName);
-    if (!curve) return fail("generate curve", curve.error());
-
-    platform::Bytes ciphertext(1088);
-    SecretBytes kemSecret(32);
-    std::size_t ciphertextSize = ciphertext.size(), secretSize = kemSecret.size();
-    Context context = contextOf(*kem);
-    if (!context || EVP_PKEY_encapsulate_init(context.get(), nullptr) != 1 ||
-        EVP_PKEY_encapsulate(context.get(), ciphertext.data(), &ciphertextSize, kemSecret.data(), &secretSize) != 1)
-        return fail("get kem", libraryError());
-    auto curveSecret = agree(*curve, *peer);
-    if (!curveSecret) return fail("ecdh", curveSecret.error());
-    auto key = calculateSharedSecret(*curveSecret, kemSecret);
-    if (!key) return fail(key.error());
-    return ExchangeAnswer{encoded(*curve), std::move(ciphertext), std::move(*key)};
 }
 
 Result<SecretBytes> calculateSharedSecret(ByteView curveSecret, ByteView kemSecret) {

@@ -4,7 +4,7 @@
 //
 //     auto data = newExchangeData();
 //     ExchangeSender exchange(std::move(*data));
-//     ExchangeKeys offer = exchange.StartExchange();              // to the server, which calls answerExchange
+//     ExchangeKeys offer = exchange.StartExchange();              // to the server
 //     auto key = exchange.FinishExchange(answer.curveKey, answer.ciphertext);
 
 #include "platform/Bytes.h"
@@ -50,14 +50,6 @@ public:
 private:
     exchangeData data_;
 };
-
-/// The server's half: what it answers, and the key that both then have.
-struct ExchangeAnswer {
-    platform::Bytes curveKey;   // 32 bytes
-    platform::Bytes ciphertext; // 1,088 bytes
-    SecretBytes key;
-};
-platform::Result<ExchangeAnswer> answerExchange(const ExchangeKeys& offer);
 
 /// 32 bytes out of both shared secrets.
 platform::Result<SecretBytes> calculateSharedSecret(ByteView curveSecret, ByteView kemSecret);

@@ -1,7 +1,7 @@
 #include "coding/Text.h"
-#include "engine/vpn-engine/crypto/Exchange.h"
 #include "engine/vpn-engine/crypto/Receive.h"
 #include "engine/vpn-engine/crypto/Send.h"
+#include "peer/tunnel/KeyExchange.h"
 
 #include <gtest/gtest.h>
 
@@ -61,7 +61,7 @@ TEST(ExchangeTest, GivesBothEndsTheSameKey) {
     const ExchangeKeys offer = exchange.StartExchange();
     EXPECT_EQ(offer.curveKey.size(), 32u);
     EXPECT_EQ(offer.kemKey.size(), 1184u);
-    const ExchangeAnswer answer = answerExchange(offer).value();
+    const peer::ExchangeAnswer answer = peer::answerExchange(offer).value();
     ASSERT_EQ(answer.key.size(), 32u);
     EXPECT_EQ(exchange.FinishExchange(answer.curveKey, answer.ciphertext).value(), answer.key);
 
