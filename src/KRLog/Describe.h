@@ -63,6 +63,14 @@ public:
         return std::move(*this);
     }
 
+    /// The same without control characters.
+    LogValue printable() const {
+        LogValue shown;
+        if (text_) shown.text_ = coding::printable(*text_);
+        if (error_) shown.error_.emplace(error_->domain(), error_->code(), coding::printable(error_->text()));
+        return shown;
+    }
+
     const std::optional<std::string>& text() const { return text_; }
     const std::optional<platform::Error>& error() const { return error_; }
 

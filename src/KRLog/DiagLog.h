@@ -110,9 +110,10 @@ public:
                            CallSite site = Here::current()) {
         log(Kind::wireguard, std::move(message), flag, std::move(value), site);
     }
-    void logTellunEvent(std::string message, Flag flag = Flag::info, LogValue value = {},
+    /// May hold texts from outside, of a server say: whatever stands in them, they make one line.
+    void logTellunEvent(const std::string& message, Flag flag = Flag::info, const LogValue& value = {},
                         CallSite site = Here::current()) {
-        log(Kind::tellun, std::move(message), flag, std::move(value), site);
+        log(Kind::tellun, coding::printable(message), flag, value.printable(), site);
     }
     void logDNSProxyEvent(std::string message, Flag flag = Flag::info, LogValue value = {},
                           CallSite site = Here::current()) {

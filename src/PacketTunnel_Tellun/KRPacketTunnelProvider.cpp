@@ -64,7 +64,7 @@ void KRPacketTunnelProvider::wake() {
 
 void KRPacketTunnelProvider::cancelTunnelWithError(const std::optional<platform::Error>& error) {
     DiagLog::shared()->logTunnelEvent("Canceling tunnel due to the error:\n\t" +
-                                          (error ? error->text() : std::string("Unknown error")),
+                                          (error ? coding::printable(error->text()) : "Unknown error"),
                                       DiagLogFlag::error);
     PacketTunnelProvider::cancelTunnelWithError(error);
 }

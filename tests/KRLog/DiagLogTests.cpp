@@ -82,6 +82,18 @@ TEST_F(DiagLogTest, WritesLinesOfTheKnownForm) {
     EXPECT_FALSE(log->restrictedLogUrl());
 }
 
+TEST_F(DiagLogTest, TextsFromOutsideMakeNoLinesOfTheirOwn) {
+    play("com.kestovane.vpn.PacketTunnel-Tellun");
+    auto log = this->log();
+    const CallSite site{"", ""};
+    log->logTellunEvent("address: 1\r\n2", DiagLogFlag::info, "a\nb", site);
+    log->logTellunEvent("Failed", DiagLogFlag::error, platform::Error("domain", 5, "x\ny\x1b"), site);
+    finish();
+    EXPECT_EQ(contentOf(log->tellunLogUrl().value()),
+              "2025-03-01 10:15:00.123 Infoℹ️|address: 1\\x0d\\x0a2 [with value: a\\x0ab]|\n"
+              "2025-03-01 10:15:00.123 Error⛔️|Failed.Code: 5. Error: x\\x0ay\\x1b|\n");
+}
+
 TEST_F(DiagLogTest, TheApplicationRemovesTheTunnelsLogsToo) {
     play("com.kestovane.vpn.direct.PacketTunnel-Tellun");
     auto tunnel = log();

@@ -1,7 +1,5 @@
 #include "engine/http-encoding/Encoding.h"
 
-#include "coding/Text.h"
-
 #include <map>
 #include <mutex>
 
@@ -33,7 +31,7 @@ platform::Result<> Decompress(platform::http::Response& response) {
         start = end + 1;
         if (name.empty()) continue;
         std::shared_ptr<const Encoding> encoding = find(name);
-        if (!encoding) return platform::fail("encoding: unsupported encoding '" + coding::printable(name) + "'");
+        if (!encoding) return platform::fail("encoding: unsupported encoding '" + name + "'");
         if (auto decoded = encoding->Decompress(response); !decoded) return decoded;
     }
     return {};

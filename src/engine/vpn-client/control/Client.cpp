@@ -1,7 +1,6 @@
 #include "engine/vpn-client/control/Client.h"
 
 #include "coding/Json.h"
-#include "coding/Text.h"
 #include "engine/certificates/PinnedRoot.h"
 #include "engine/http-client/request_options/RequestOption.h"
 #include "engine/log/Logger.h"
@@ -138,8 +137,6 @@ Result<SessionServerMessage> Client::handleSessionServerMessageResponse(const Co
     if (response.status != 200) return fail("unexpected status code " + std::to_string(response.status));
     auto message = coding::fromJson<SessionServerMessage>(platform::textOf(response.body));
     if (!message) return fail("unmarshal", message.error());
-    for (std::string* address : {&message->internalAddress, &message->peerAddress})
-        *address = coding::printable(*address); // what is none turns up in error texts
     log::Debug("Session server response received; Got rekey interval: {}, rekey grace period: {}",
                message->rekeyIntervalSeconds, message->rekeyGracePeriod);
     auto now = static_cast<std::int64_t>(context.clock().date().secondsSince1970);

@@ -1,7 +1,6 @@
 #include "engine/vpn-client/selfhealing/Client.h"
 
 #include "coding/Json.h"
-#include "coding/Text.h"
 #include "engine/certificates/PinnedRoot.h"
 #include "engine/http-client/request_options/RequestOption.h"
 #include "engine/vpn-models/Messages.h"
@@ -37,7 +36,7 @@ Result<std::string> Client::RequestNewTarget(const std::string& target, const Co
     auto answer = coding::fromJson<vpn_models::SelfhealingResponse>(platform::textOf(response->body));
     if (!answer) return fail(answer.error());
     if (answer->ips.empty()) return fail("hostname has no eligible IP addresses");
-    return coding::printable(answer->ips.front());
+    return answer->ips.front();
 }
 
 } // namespace engine::selfhealing
