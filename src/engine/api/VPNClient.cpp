@@ -57,7 +57,13 @@ int VPNClientConnect(ConnectOptions options, ConnectResponse* response) {
         HostLogger::Error("response pointer is nil");
         return -1;
     }
-    const auto client = std::make_shared<Client>();
+    const auto made =
+        contained([]() -> platform::Result<std::shared_ptr<Client>> { return std::make_shared<Client>(); });
+    if (!made) {
+        HostLogger::Error("connect: {}", made.error().text());
+        return -1;
+    }
+    const std::shared_ptr<Client>& client = *made;
     if (!runningClient().replace(nullptr, client)) {
         HostLogger::Warn("vpn client already running");
         return -2;
@@ -136,9 +142,9 @@ int CheckSelfhealing(bool force) {
 }
 
 int CheckTransportAvailability(ConnectOptions options, TransportList* list) {
-    setEventHook(options.event_hook_cb);
-    const auto parsed = parseConnectOptions(options);
     const auto checked = contained([&]() -> platform::Result<engine::vpn_client::TransportAvailability> {
+        setEventHook(options.event_hook_cb);
+        const auto parsed = parseConnectOptions(options);
         return engine::vpn_client::CheckTransportAvailability(parsed.Dynamic.ServerHostname,
                                                               parsed.Dynamic.ServerAddress, parsed.ServerConnCallback);
     });

@@ -3,8 +3,11 @@
 
 #include "engine/api/engine.h"
 #include "engine/vpn-client/Options.h"
+#include "platform/Contained.h"
 
 namespace engine::api {
+
+using platform::contained; // the host may know no exceptions
 
 /// From then on the host's hook gets the engine's events.
 void setEventHook(Hook);
@@ -16,16 +19,5 @@ platform::Result<> fillTunData(ConnectResponse&, const vpn_client::TunData&);
 
 /// A null text is an empty one.
 inline std::string textOrEmpty(const char* text) { return text ? text : ""; }
-
-/// For all that may start threads, which the system can refuse: the host may know no exceptions, so that one counts as
-/// a failure like any other. `body` returns a Result.
-template <class Body>
-std::invoke_result_t<Body> contained(const Body& body) {
-    try {
-        return body();
-    } catch (const std::exception& fault) {
-        return platform::fail(fault.what());
-    }
-}
 
 } // namespace engine::api

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 using namespace std::chrono_literals;
 using platform::Context;
@@ -85,6 +86,25 @@ TEST(LifecycleTest, ADisconnectCutsEverythingShort) {
         EXPECT_EQ(running.wait(), result);
         network.peer->faults.set({});
     }
+}
+
+TEST(LifecycleTest, FailsWhenDescriptorsRunOut) {
+    const ConnectOptions options = connectOptions(0, "127.0.0.1", 1);
+    ConnectResponse response;
+    int transports[3];
+    TransportList list{transports, 3};
+    rlimit usual;
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const int next = ::dup(0);
+    ::close(next);
+    for (int free = 0; free < 3; ++free) {
+        const rlimit few{static_cast<rlim_t>(next + free), usual.rlim_max};
+        ::setrlimit(RLIMIT_NOFILE, &few);
+        EXPECT_EQ(VPNClientConnect(options, &response), -1);
+        EXPECT_EQ(CheckTransportAvailability(options, &list), 0);
+    }
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(list.count, 0u);
 }
 
 TEST(LifecycleTest, LeavesNothingBehind) {

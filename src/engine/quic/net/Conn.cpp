@@ -2,30 +2,36 @@
 
 #include "engine/quic/net/ConnRunner.h"
 #include "engine/quic/net/Transport.h"
+#include "platform/Contained.h"
 
 namespace engine::quic {
 
 namespace {
 
-/// One connection needs no ID for itself.
-Result<std::shared_ptr<Transport>> singleUse(platform::Descriptor socket) {
-    return Transport::create(std::move(socket),
-                             {.ConnectionIDGenerator = std::make_shared<DefaultConnectionIDGenerator>(0)});
+/// `dial` gets a transport for one connection, which needs no ID for itself.
+template <class Dial>
+Result<std::shared_ptr<Conn>> overSingleUse(platform::Descriptor socket, const Dial& dial) {
+    return platform::contained([&]() -> Result<std::shared_ptr<Conn>> {
+        auto transport = Transport::create(
+            std::move(socket), {.ConnectionIDGenerator = std::make_shared<DefaultConnectionIDGenerator>(0)});
+        if (!transport) return fail(transport.error());
+        return dial(**transport);
+    });
 }
 
 } // namespace
 
 Result<std::shared_ptr<Conn>> Dial(const Context& context, platform::Descriptor socket, const SocketAddress& remote,
                                    platform::http::TlsSettings tls, Config config) {
-    auto transport = singleUse(std::move(socket));
-    if (!transport) return fail(transport.error());
-    return (*transport)->Dial(context, remote, "", std::move(tls), std::move(config));
+    return overSingleUse(std::move(socket), [&](Transport& transport) {
+        return transport.Dial(context, remote, "", std::move(tls), std::move(config));
+    });
 }
 Result<std::shared_ptr<Conn>> DialEarly(const Context& context, platform::Descriptor socket,
                                         const SocketAddress& remote, platform::http::TlsSettings tls, Config config) {
-    auto transport = singleUse(std::move(socket));
-    if (!transport) return fail(transport.error());
-    return (*transport)->DialEarly(context, remote, "", std::move(tls), std::move(config));
+    return overSingleUse(std::move(socket), [&](Transport& transport) {
+        return transport.DialEarly(context, remote, "", std::move(tls), std::move(config));
+    });
 }
 
 Conn::~Conn() { CloseWithError(0, ""); }
