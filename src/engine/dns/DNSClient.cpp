@@ -13,7 +13,8 @@ using platform::Result;
 namespace {
 
 constexpr auto repetition = 1s;
-constexpr std::size_t mostExchanges = 256; // each has a socket
+constexpr std::size_t mostSockets = 256;   // one for each question under way
+constexpr std::size_t mostWaiting = 1'024; // for one of them
 constexpr std::size_t longestAnswer = 65'535;
 
 platform::DialOptions dialOptions(const ResolverOptions& options) {
@@ -76,7 +77,7 @@ void DNSClient::SetTimeout(int seconds) {
 
 void DNSClient::Query(Message question, Answered answered) {
     queue_.async([=, this] {
-        if (exchanges_.size() == mostExchanges)
+        if (exchanges_.size() == mostSockets + mostWaiting)
             finish(exchanges_.begin()->first, fail("query: too many others came after it"));
         const Number number = ++lastNumber_;
         const std::chrono::seconds timeout(options_.timeout());
@@ -85,8 +86,17 @@ void DNSClient::Query(Message question, Answered answered) {
         exchange.answered = answered;
         exchange.deadline = queue_.clock().after(timeout);
         queue_.after(timeout, [=, this] { finish(number, fail("query", platform::ErrDeadlineExceeded)); });
-        if (auto asked = ask(number, exchange); !asked) finish(number, fail(asked.error()));
+        askNext();
     });
+}
+
+/// Sends the first question that waits, when there may be one more socket.
+void DNSClient::askNext() {
+    const auto next = exchanges_.upper_bound(lastAsked_);
+    if (underWay_ == mostSockets || next == exchanges_.end()) return;
+    lastAsked_ = next->first;
+    ++underWay_;
+    if (auto asked = ask(next->first, next->second); !asked) finish(lastAsked_, fail(asked.error()));
 }
 
 Result<> DNSClient::ask(Number number, Exchange& exchange) {
@@ -134,7 +144,13 @@ void DNSClient::askOverTcp(Number number, Exchange& exchange) {
 
 /// Does nothing for an exchange that has ended.
 void DNSClient::finish(Number number, const Result<Message>& answer) {
-    if (const auto ended = exchanges_.extract(number)) ended.mapped().answered(answer);
+    const auto ended = exchanges_.extract(number);
+    if (!ended) return;
+    if (number <= lastAsked_) {
+        --underWay_;
+        queue_.async([this] { askNext(); });
+    }
+    ended.mapped().answered(answer);
 }
 
 } // namespace engine::dns

@@ -34,7 +34,7 @@ struct ResolverOptions {
 };
 
 /// Asks over UDP, again every second until the answer is here, and over TCP when that was cut short. One thread serves
-/// all questions over UDP, so that unanswered ones hold up nobody.
+/// all questions over UDP, so that unanswered ones hold up nobody. Of more than a thousand at once the oldest fail.
 class DNSClient final : public DNSResolveClient {
 public:
     ~DNSClient() override;
@@ -49,6 +49,7 @@ private:
 
     struct Exchange;
     using Number = std::uint64_t; // of an exchange
+    void askNext();
     platform::Result<> ask(Number number, Exchange& exchange);
     void receive(Number number);
     void askOverTcp(Number number, Exchange& exchange);
@@ -56,8 +57,9 @@ private:
 
     // Touched on the queue only:
     ResolverOptions options_;
-    std::map<Number, Exchange> exchanges_;
-    Number lastNumber_ = 0;
+    std::map<Number, Exchange> exchanges_; // those after `lastAsked_` wait
+    Number lastNumber_ = 0, lastAsked_ = 0;
+    std::size_t underWay_ = 0;
     platform::Bytes buffer_; // for answers
 
     platform::Queue queue_;

@@ -81,7 +81,7 @@ TEST(DNSClientTest, LostAnswersHoldUpNobody) {
         return ++asked % 10 == 0 ? std::vector<Message>() : std::vector{peer::addressFor(query.message)};
     });
     auto client = *NewDNSClient({server->address()});
-    constexpr int questions = 200;
+    constexpr int questions = 1'280; // many more than there are sockets
     platform::Channel<bool> answers(questions);
     const auto start = platform::Clock::system().now();
     for (int i = 0; i < questions; ++i)
