@@ -26,7 +26,7 @@ void knownName(benchmark::State& state, const std::string& name) {
     const auto filter = dns_filter::NewFilterWithOptions({.ServerURL = service.url(), .ServerName = service.hostname});
     (*filter)->SetCategories(1);
     const dns::Message query = question(name);
-    if (const bool isBlocked = (*filter)->ResolveBlocked(query).has_value(); isBlocked != (name == "blocked.example"))
+    if (const bool isBlocked = (*filter)->LookUp(query).value_or(0) != 0; isBlocked != (name == "blocked.example"))
         return state.SkipWithError("the filter does not know the name");
     for (auto _ : state) benchmark::DoNotOptimize((*filter)->ResolveBlockedLocally(query));
 }

@@ -18,10 +18,10 @@ namespace kestovane {
 
 namespace {
 
-/// Logs a domain that the filter blocked, and tells the user's side of it.
+/// Logs that the filter has blocked a domain, but not which, as users send their logs to others; tells the user's side.
 auto blockedDomainHandler(const std::string& what, const std::shared_ptr<WebsiteBlockedHandlerProtocol>& handler) {
     return [=](const std::string& domain, std::uint64_t categories) {
-        DiagLog::shared()->logTellunEvent(fmt::format("{}: {}, categories: {}", what, domain, categories));
+        DiagLog::shared()->logTellunEvent(fmt::format("{}, categories: {}", what, categories));
         handler->handleWebsiteBlocked(domain, categories);
     };
 }

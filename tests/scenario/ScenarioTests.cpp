@@ -20,10 +20,13 @@ protected:
     void SetUp() override { RIG_OR_SKIP(); }
 };
 
+std::string dnsServer(const World& world) {
+    return world.client.shell("grep -m1 ^nameserver /etc/resolv.conf | cut -d' ' -f2 | tr -d '\\n'");
+}
+
 /// Asks the machine's DNS server for forty names at once, each a single time. Returns those without an answer.
 std::string unanswered(const World& world, const std::string& place) {
-    const std::string server =
-        world.client.shell("grep -m1 ^nameserver /etc/resolv.conf | cut -d' ' -f2 | tr -d '\\n'");
+    const std::string server = dnsServer(world);
     return world.client.run([&] {
         std::vector<platform::Descriptor> sockets;
         std::vector<std::string> names;
@@ -275,7 +278,8 @@ TEST_F(Scenario, ResolvesNamesWhateverTheFilterServiceDoes) {
     EXPECT_EQ(world.inTheClear(), "");
 
     world.run("send pause 300");
-    EXPECT_TRUE(rig::eventually([&] { return world.lookUp("known.example") == "192.0.2.1\n"; }, 20s)) << world.story();
+    const char* filterOfThePause = "198.18.0.1";
+    EXPECT_TRUE(rig::eventually([&] { return dnsServer(world) == filterOfThePause; }, 20s)) << world.story();
     EXPECT_EQ(unanswered(world, "pause"), "") << world.story();
     world.losesNames = true;
     EXPECT_EQ(unanswered(world, "lossy"), "") << world.story();

@@ -17,9 +17,6 @@ namespace {
 
 constexpr std::uint8_t serverFailure = 2;
 
-/// "[69 0 0 60]"
-std::string bytesText(ByteView bytes) { return fmt::format("[{}]", fmt::join(bytes, " ")); }
-
 /// "15:04:05.000"
 std::string timeText() {
     const auto milliseconds = static_cast<std::int64_t>(platform::Clock::system().date().secondsSince1970 * 1000);
@@ -40,8 +37,9 @@ Message serverFailResponse(const Message& query) {
 DNSFilterTunnel::DNSFilterTunnel(platform::Descriptor tunnel, std::shared_ptr<Filter> filter,
                                  std::unique_ptr<dns::DNSResolveClient> resolver, log::Logger logger)
     : tunnel_(std::move(tunnel)), logger_(std::move(logger)), resolver_(std::move(resolver)),
-      screening_(std::move(filter),
-                 [this](const Query& query, const Screening::Verdict& verdict) { answer(query, verdict); }) {}
+      screening_(
+          std::move(filter), [this](const Query& query, const Screening::Verdict& verdict) { answer(query, verdict); },
+          [this](const std::string& line) { logger_.LogInfo("Routine: DNS filter {}", line); }) {}
 
 void DNSFilterTunnel::Close() {
     if (closed_.exchange(true)) return;
@@ -79,8 +77,8 @@ Result<> DNSFilterTunnel::readPackets() {
 
 void DNSFilterTunnel::handlePacket(ByteView packet) {
     const Result<Query> query = unpackDNSPacket(packet);
-    if (!query) return logger_.LogError("{}; packet: {}", query.error().text(), bytesText(packet));
-    logger_.LogDebug("Handle packet {}; time: {}; {}", query->message.Identifier, timeText(), bytesText(packet));
+    if (!query) return logger_.LogError("{}; packet: {} bytes", query.error().text(), packet.size());
+    logger_.LogDebug("Handle packet {}; time: {}", query->message.Identifier, timeText());
     if (const auto verdict = screening_.screen(*query)) answer(*query, *verdict);
 }
 
@@ -95,6 +93,8 @@ Result<Query> DNSFilterTunnel::unpackDNSPacket(ByteView packet) const {
 
 void DNSFilterTunnel::answer(const Query& query, const Screening::Verdict& verdict) {
     if (closed_) return;
+    logger_.LogDebug("Resolve blocked {} finished; time elapsed: {}", query.message.Identifier,
+                     coding::durationText(platform::Clock::system().now() - query.arrival));
     if (!verdict) {
         if (isWorthAWarning(verdict.error()))
             logger_.LogWarning("resolve blocked: {}; id: {}", verdict.error().text(), query.message.Identifier);

@@ -47,40 +47,42 @@ Filter::Filter(const FilterOptions& options, platform::Clock& clock)
     if (options.BlockedCallback) events_.emplace(options.BlockedCallback, waitingEvents);
 }
 
-Result<Message> Filter::ResolveBlocked(const Message& request) { return resolve(request, false); }
-Result<Message> Filter::ResolveBlockedLocally(const Message& request) { return resolve(request, true); }
-
-Result<Message> Filter::resolve(const Message& request, bool onlyLocally) {
-    if (closed_) return fail(ErrFilterClosed);
+Result<Message> Filter::ResolveBlockedLocally(const Message& request) {
     const Result<std::string> domain = getRequestedDomain(request);
     if (!domain) return fail(domain.error());
-    const Result<std::uint64_t> flags = query(*domain, onlyLocally);
-    if (!flags) return fail(flags.error());
-    if (*flags == 0) return fail(ErrNotBlocked);
-    if (events_) events_->Handle({*domain, *flags});
+    const auto matched = cache_.Get(*domain);
+    if (!matched) return fail(ErrNoLocalData);
+    return ResolveBlocked(request, *matched);
+}
+
+Result<Message> Filter::ResolveBlocked(const Message& request, std::uint64_t matched) {
+    if (matched == 0) return fail(ErrNotBlocked);
+    if (events_) events_->Handle({dns::lowerCased(request.Question.front().Name), matched});
     return blockedResponse(request);
 }
 
+Result<std::uint64_t> Filter::LookUp(const Message& request) {
+    const Result<std::string> domain = getRequestedDomain(request);
+    if (!domain) return fail(domain.error());
+    if (const auto known = cache_.Get(*domain)) return *known;
+
+    const std::uint64_t categories = categories_;
+    const auto verdict = resolver_.IsBlocked(*domain, {{"WF-Categories", std::to_string(categories)}});
+    if (!verdict) return fail(verdict.error());
+    const std::uint64_t matched = verdict->matched.value_or(0);
+    // What was said about other categories than today's holds for this query alone.
+    cache_.Set(*domain, matched, blockedTTL_, [&] { return categories == categories_; });
+    return matched;
+}
+
 Result<std::string> Filter::getRequestedDomain(const Message& request) const {
+    if (closed_) return fail(ErrFilterClosed);
     if (request.Question.size() != 1) return fail(ErrInvalidQuestion);
     const dns::Question& question = request.Question.front();
     std::string domain = dns::lowerCased(question.Name);
     if (domain == excludedDomain_) return fail(ErrNotBlocked);
     if (question.Class != internetClass) return fail(ErrInvalidClass);
     return domain;
-}
-
-Result<std::uint64_t> Filter::query(const std::string& domain, bool onlyLocally) {
-    if (const auto known = cache_.Get(domain)) return *known;
-    if (onlyLocally) return fail(ErrNoLocalData);
-
-    const std::uint64_t categories = categories_;
-    const auto verdict = resolver_.IsBlocked(domain, {{"WF-Categories", std::to_string(categories)}});
-    if (!verdict) return fail(verdict.error());
-    const std::uint64_t matched = verdict->matched.value_or(0);
-    // What was said about other categories than today's holds for this query alone.
-    cache_.Set(domain, matched, blockedTTL_, [&] { return categories == categories_; });
-    return matched;
 }
 
 Message Filter::blockedResponse(const Message& request) const {

@@ -36,8 +36,10 @@ public:
     Filter(const FilterOptions& options, platform::Clock& clock);
     ~Filter() { Close(); }
 
-    /// The answer that takes the place of the real one. May wait for the web-filter service.
-    platform::Result<dns::Message> ResolveBlocked(const dns::Message& request);
+    /// What the web-filter service says of the request's name: the blocked categories that it belongs to. May wait.
+    platform::Result<std::uint64_t> LookUp(const dns::Message& request);
+    /// The answer that takes the place of the real one, when there are such categories. Reports the name as blocked.
+    platform::Result<dns::Message> ResolveBlocked(const dns::Message& request, std::uint64_t matched);
     /// The same from what the service said earlier; never waits.
     platform::Result<dns::Message> ResolveBlockedLocally(const dns::Message& request);
 
@@ -45,6 +47,7 @@ public:
     platform::Result<> SetCredentials(std::string_view credentials);
     /// Holds for every query that comes later.
     void SetCategories(std::uint64_t categories);
+    std::uint64_t Categories() const { return categories_; }
     void InvalidateCache() { cache_.Clear(); }
     /// 0 means none. Returns when the lookups under way have ended.
     void SetResolverTimeout(int seconds) { resolver_.SetTimeout(std::chrono::seconds(seconds)); }
@@ -53,9 +56,7 @@ public:
     void Close();
 
 private:
-    platform::Result<dns::Message> resolve(const dns::Message& request, bool onlyLocally);
     platform::Result<std::string> getRequestedDomain(const dns::Message& request) const;
-    platform::Result<std::uint64_t> query(const std::string& domain, bool onlyLocally);
     dns::Message blockedResponse(const dns::Message& request) const;
 
     BlockedClient resolver_;

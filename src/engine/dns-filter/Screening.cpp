@@ -1,83 +1,161 @@
 #include "engine/dns-filter/Screening.h"
 
 #include "engine/log/Logger.h"
+#include "platform/Contained.h"
+
+#include <algorithm>
 
 namespace engine::dns_filter {
 
 using namespace std::chrono_literals;
 using platform::Clock;
-using platform::Context;
 using platform::fail;
+using platform::Result;
 
 namespace {
 
-constexpr auto longestWait = 1s;   // of a query for the service
-constexpr auto trialInterval = 3s; // while the service is silent
+constexpr std::size_t mostAtOnce = 64;     // lookups
+constexpr std::size_t mostWaiting = 2'048; // queries: a thousand names, with IPv4 and IPv6 addresses
+constexpr auto longestWait = 2s;           // for a lookup under way
+constexpr auto trialInterval = 3s;         // while the service is silent
 
 } // namespace
 
+/// What the service is asked about a name, for all queries that want to know.
 struct Screening::Lookup {
-    const Query query;
-    const bool isTrial = false; // nobody waits for it: it shows whether the service answers again
-    const platform::Instant latest = Clock::system().after(longestWait);
-    std::atomic<bool> isDecided = isTrial;
+    const Key key;
+    const dns::Message request;
+    bool isLate; // nobody waits for it, or not any more
+    std::vector<Query> waiting{};
+    platform::Instant begin{};
 };
 
-Screening::Screening(std::shared_ptr<Filter> filter, std::function<void(const Query&, const Verdict&)> late)
-    : filter_(std::move(filter)), late_(std::move(late)) {
-    for (unsigned count = std::max(2u, std::thread::hardware_concurrency()); count > 0; --count)
-        threads_.emplace_back("dns filter", [this](const Context& context) {
-            while (auto lookup = lookups_.take(context)) lookUp(**lookup);
-        });
-    threads_.emplace_back("dns filter wait", [this](const Context& context) {
-        while (auto lookup = waiting_.take(context)) {
-            Clock::system().sleepUntil((*lookup)->latest, context.token());
-            decide(**lookup, fail(ErrNoLocalData));
-        }
-    });
+Screening::Screening(std::shared_ptr<Filter> filter, std::function<void(const Query&, const Verdict&)> late,
+                     std::function<void(const std::string&)> log)
+    : filter_(std::move(filter)), late_(std::move(late)), log_(std::move(log)),
+      patience_(std::in_place, "dns filter wait") {
+    startThread();
 }
 
 void Screening::Close() {
-    std::lock_guard guard(closing_);
-    lookups_.close();
-    waiting_.close();
-    filter_->Close();
-    threads_.clear();
-    while (auto lookup = waiting_.tryTake()) decide(**lookup, fail(ErrNoLocalData));
+    std::lock_guard closing(closing_);
+    std::unique_lock lock(mutex_);
+    isClosed_ = true;
+    queue_.clear();
+    auto threads = std::exchange(threads_, {});
+    lock.unlock();
+    filter_->Close(); // ends the lookups under way
+    threads.clear();
+    patience_.reset();
+    for (const auto& [key, lookup] : lookups_)
+        for (const Query& query : takeWaiting(*lookup)) late_(query, fail(ErrNoLocalData));
+    lookups_.clear();
 }
+
+// MARK: queries
 
 std::optional<Screening::Verdict> Screening::screen(const Query& query) {
     Verdict known = filter_->ResolveBlockedLocally(query.message);
     if (known || !known.error().is(ErrNoLocalData)) return known;
-    if (isSilent_) {
-        if (isTimeToTryAgain()) lookups_.tryPut(std::shared_ptr<Lookup>(new Lookup{query, true}));
+
+    const Key key(dns::lowerCased(query.message.Question.front().Name), filter_->Categories());
+    std::lock_guard guard(mutex_);
+    if (isClosed_ || waiting_ == mostWaiting) {
+        log::Warn("{}", isClosed_ ? "queue closed" : "queue full");
         return known;
     }
-    const std::shared_ptr<Lookup> lookup(new Lookup{query});
-    if (waiting_.tryPut(lookup) && lookups_.tryPut(lookup)) return std::nullopt;
-    log::Warn("{}", lookups_.isClosed() ? "queue closed" : "queue full");
-    return lookup->isDecided.exchange(true) ? std::nullopt : std::optional(known);
-}
-
-bool Screening::isTimeToTryAgain() {
-    const platform::Instant now = Clock::system().now();
-    platform::Instant due = nextTrial_;
-    return now >= due && nextTrial_.compare_exchange_strong(due, now + trialInterval);
-}
-
-void Screening::lookUp(Lookup& lookup) {
-    if (isSilent_ && !lookup.isTrial) return decide(lookup, fail(ErrNoLocalData)); // it waited since before the silence
-    const Verdict verdict = filter_->ResolveBlocked(lookup.query.message);
-    const bool isSilent = !verdict && verdict.error().is(platform::ErrDeadlineExceeded);
-    if (!isSilent_.exchange(isSilent) && isSilent) {
-        nextTrial_ = Clock::system().after(trialInterval);
-        log::Warn("the web-filter service is silent, names pass: {}", verdict.error().text());
+    auto lookup = lookups_.find(key);
+    if (lookup == lookups_.end()) {
+        if (nextTrial_ && Clock::system().now() < *nextTrial_) return known;
+        lookup = add(key, query.message);
     }
-    decide(lookup, verdict);
+    if (lookup->second->isLate) return known;
+    lookup->second->waiting.push_back(query);
+    ++waiting_;
+    return std::nullopt;
 }
 
-void Screening::decide(Lookup& lookup, const Verdict& verdict) const {
-    if (!lookup.isDecided.exchange(true)) late_(lookup.query, verdict);
+std::vector<Query> Screening::takeWaiting(Lookup& lookup) {
+    waiting_ -= lookup.waiting.size();
+    return std::exchange(lookup.waiting, {});
+}
+
+// MARK: lookups
+
+/// While the service is silent, a lookup only shows whether it answers again.
+Screening::Lookups::iterator Screening::add(const Key& key, const dns::Message& request) {
+    if (nextTrial_) nextTrial_ = Clock::system().after(trialInterval);
+    const std::shared_ptr<Lookup> lookup(new Lookup{key, request, nextTrial_.has_value()});
+    queue_.push_back(lookup);
+    if (queue_.size() > idleThreads_ && threads_.size() < mostAtOnce)
+        static_cast<void>(platform::contained([&]() -> Result<> { // without another one it takes longer
+            startThread();
+            return {};
+        }));
+    added_.notify_one();
+    return lookups_.emplace(key, lookup).first;
+}
+
+void Screening::startThread() {
+    threads_.emplace_back("dns filter", [this, number = threads_.size() + 1](const platform::Context& context) {
+        log_(fmt::format("{} - started", number));
+        lookUpNames(context);
+        log_(fmt::format("{} - stopped", number));
+    });
+}
+
+void Screening::lookUpNames(const platform::Context& context) {
+    std::unique_lock lock(mutex_);
+    while (true) {
+        ++idleThreads_;
+        const bool isAdded = added_.wait(lock, context.token(), [&] { return !queue_.empty(); });
+        --idleThreads_;
+        if (!isAdded) return;
+        const std::shared_ptr<Lookup> lookup = queue_.front();
+        queue_.pop_front();
+        lookup->begin = Clock::system().now();
+        lock.unlock();
+        patience_->after(longestWait, [this, lookup] { giveUp(*lookup); });
+        finish(*lookup, filter_->LookUp(lookup->request));
+        lock.lock();
+    }
+}
+
+void Screening::finish(Lookup& lookup, const Result<std::uint64_t>& matched) {
+    std::unique_lock lock(mutex_);
+    lookups_.erase(lookup.key);
+    std::vector<Query> waiting = takeWaiting(lookup);
+    if (!matched && matched.error().is(platform::ErrDeadlineExceeded)) {
+        noteSilence(lookup, waiting);
+    } else {
+        lastAnswer_ = Clock::system().now();
+        nextTrial_.reset();
+    }
+    lock.unlock();
+    for (const Query& query : waiting)
+        late_(query, matched ? filter_->ResolveBlocked(query.message, *matched) : fail(matched.error()));
+}
+
+/// The lookup itself goes on: what it brings to light serves the next query.
+void Screening::giveUp(Lookup& lookup) {
+    std::unique_lock lock(mutex_);
+    lookup.isLate = true;
+    std::vector<Query> waiting = takeWaiting(lookup);
+    if (!queue_.empty()) noteSilence(lookup, waiting); // or the others would wait just as long, and in vain
+    lock.unlock();
+    for (const Query& query : waiting) late_(query, fail(platform::ErrDeadlineExceeded));
+}
+
+/// For a lookup that got no answer. When no other has got one since it began, names pass from now on, and `passing`
+/// gets the queries whose lookups haven't begun.
+void Screening::noteSilence(const Lookup& lookup, std::vector<Query>& passing) {
+    if (nextTrial_ || lastAnswer_ >= lookup.begin) return;
+    log::Warn("the web-filter service is silent, names pass");
+    nextTrial_ = Clock::system().after(trialInterval);
+    for (const auto& next : std::exchange(queue_, {})) {
+        lookups_.erase(next->key);
+        std::ranges::move(takeWaiting(*next), std::back_inserter(passing));
+    }
 }
 
 } // namespace engine::dns_filter

@@ -4,8 +4,6 @@
 #include "engine/log/Logger.h"
 #include "engine/vpn-engine/Device.h"
 
-#include <fmt/ranges.h>
-
 namespace engine::vpn_engine {
 
 using dns_filter::Query;
@@ -15,15 +13,18 @@ using platform::fail;
 using platform::Result;
 
 DNSFilter::DNSFilter(std::shared_ptr<dns_filter::Filter> filter, const Device& device)
-    : device_(device), screening_(std::move(filter), [this](const Query& query, const Screening::Verdict& verdict) {
-          if (!answers(query, verdict)) device_.SendToServer(query.packet);
-      }) {}
+    : device_(device), screening_(
+                           std::move(filter),
+                           [this](const Query& query, const Screening::Verdict& verdict) {
+                               if (!answers(query, verdict)) device_.SendToServer(query.packet);
+                           },
+                           [](const std::string& line) { log::Debug("Routine: DNS filter remote {}", line); }) {}
 
 bool DNSFilter::HandleDNSPacket(platform::ByteView packet, std::size_t offset) {
     const platform::ByteView request = packet.subspan(offset);
     Query query{Bytes(packet.begin(), packet.end()), {}};
     if (auto unpacked = query.message.Unpack(request); !unpacked) {
-        log::Error("unpack req: {}; packet: [{}]", unpacked.error().text(), fmt::join(request, " "));
+        log::Error("unpack req: {}; packet: {} bytes", unpacked.error().text(), request.size());
         return false;
     }
     const std::optional<Screening::Verdict> verdict = screening_.screen(query);

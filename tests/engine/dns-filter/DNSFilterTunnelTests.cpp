@@ -118,7 +118,7 @@ TEST_F(DNSFilterTunnelTest, AnswersBlockedNamesAndForwardsOthers) {
         EXPECT_EQ(answer.Identifier, 2);
         EXPECT_EQ(std::get<dns::A>(answer.Answer.at(0)).IPv4, (Bytes{192, 0, 2, 77}));
     }
-    EXPECT_THAT(logged(), Contains("unsupported packet; packet: [69 0 0 20]"));
+    EXPECT_THAT(logged(), Contains("unsupported packet; packet: 4 bytes"));
 }
 
 TEST_F(DNSFilterTunnelTest, AFailedServiceHarmsNobody) {
@@ -165,7 +165,7 @@ TEST_F(DNSFilterTunnelTest, EndsWithItsInterface) {
     computer.reset();
     auto ended = loop.wait(Context().withTimeout(10s));
     EXPECT_THAT(ended.error().text(), StartsWith("tun read: "));
-    EXPECT_TRUE(filter->ResolveBlocked(question("a", 1)).error().is(ErrFilterClosed));
+    EXPECT_TRUE(filter->LookUp(question("a", 1)).error().is(ErrFilterClosed));
 }
 
 } // namespace

@@ -39,9 +39,14 @@ protected:
         filter->SetCategories(0b110);
     }
 
+    Result<Message> resolve(const Message& request) const {
+        const auto matched = filter->LookUp(request);
+        return matched ? filter->ResolveBlocked(request, *matched) : platform::fail(matched.error());
+    }
+
     /// What the filter says about a name: the reason to let it pass, or "blocked".
-    std::string outcome(const Message& request) {
-        auto answer = filter->ResolveBlocked(request);
+    std::string outcome(const Message& request) const {
+        auto answer = resolve(request);
         return answer ? "blocked" : answer.error().text();
     }
 
@@ -77,7 +82,7 @@ TEST_F(DNSFilterTest, AnswersByTypeInTheNameOfTheResolver) {
     Message request = question("Bad.example", dns::CNAME::typeCode);
     request.NonAuthenticatedDataAcceptable = true;
     request.setOptUDPSize(1232);
-    auto answer = filter->ResolveBlocked(request);
+    auto answer = resolve(request);
     ASSERT_TRUE(answer) << answer.error().text();
     EXPECT_TRUE(answer->Response && answer->RecursionDesired && answer->NonAuthenticatedDataAcceptable);
     EXPECT_EQ(answer->Identifier, 7);
@@ -105,13 +110,13 @@ TEST_F(DNSFilterTest, LetsPassWhatItNeedNotAskFor) {
                                                          {chaos, ErrInvalidClass},
                                                          {question("Filter.tellun.example"), ErrNotBlocked}};
     for (const auto& [request, error] : cases) {
-        auto result = filter->ResolveBlocked(request);
+        auto result = resolve(request);
         EXPECT_TRUE(result.error().is(error)) << result.error().text();
         EXPECT_FALSE(result.error().as<FilterError>()->IsCritical());
     }
     EXPECT_TRUE(filter->ResolveBlockedLocally(question("unknown")).error().is(ErrNoLocalData));
     filter->Close();
-    EXPECT_TRUE(filter->ResolveBlocked(two).error().as<FilterError>()->IsCritical());
+    EXPECT_TRUE(resolve(two).error().as<FilterError>()->IsCritical());
 }
 
 TEST_F(DNSFilterTest, FailedLookupsLetPass) {
@@ -131,7 +136,7 @@ TEST_F(DNSFilterTest, FailedLookupsLetPass) {
     }
     server.faults.set({.silent = true});
     filter->SetResolverTimeout(1);
-    auto late = filter->ResolveBlocked(question("late"));
+    auto late = resolve(question("late"));
     EXPECT_TRUE(late.error().is(platform::ErrDeadlineExceeded)) << late.error().text();
     EXPECT_EQ(late.error().as<FilterError>(), nullptr);
 }
@@ -179,7 +184,7 @@ TEST_F(DNSFilterTest, CloseEndsLookupsAndCredentialsWaitForThem) {
     EXPECT_TRUE(server.requests.waitFor("/blocked", Context().withTimeout(10s)));
     filter->Close();
     EXPECT_TRUE(silent.wait(Context().withTimeout(10s)));
-    EXPECT_TRUE(filter->ResolveBlocked(question("bad.example")).error().is(ErrFilterClosed));
+    EXPECT_TRUE(resolve(question("bad.example")).error().is(ErrFilterClosed));
 }
 
 TEST(FilterEventQueueTest, KeepsOrderAndNeverWaits) {
