@@ -108,6 +108,23 @@ TEST_F(Scenario, SurvivesTheLossOfItsNetworkAndTheChangeToAnotherOne) {
     EXPECT_EQ(world.inTheClear(), "");
 }
 
+TEST_F(Scenario, WaitsForTheLeaseWhereIPv6ComesFirst) {
+    World world;
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.leave("eth0");
+    world.client.shell("ip addr del 192.168.7.2/24 dev eth0; ip link set eth0 up;"
+                       "ip addr add fd07::2/64 dev eth0; ip -6 route add default via fd07::1");
+    const auto packets = [&] { return std::stol(world.client.shell("awk '/tun0:/ { print $11 }' /proc/net/dev")); };
+    EXPECT_FALSE(world.pings()); // for a second
+    const long before = packets();
+    EXPECT_FALSE(world.pings());
+    EXPECT_LT(packets() - before, 20'000) << "sealed packets are sealed again\n" << world.story();
+    world.client.ip("addr add 192.168.7.2/24 dev eth0");
+    world.join("eth0");
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
 TEST_F(Scenario, MovesToAnotherServerWhenItsOwnDies) {
     World world;
     world.profile["providerConfiguration"]["vanto_options"] = "1,0";

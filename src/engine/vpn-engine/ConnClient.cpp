@@ -32,8 +32,9 @@ Result<ConnClient::Redialled> ConnClient::redial(const std::optional<std::string
     if (!address) return fail("dial", address.error());
     if (address->family() != AF_INET) return fail("dial: " + target + " is no IPv4 address");
     auto socket = platform::dialUdp(*address, {.control = [this](int descriptor) -> Result<> {
-        utils::TuneConnFD(descriptor, callback_);
-        return {};
+        const bool isKeptOut = utils::TuneConnFD(descriptor, callback_);
+        // Where this one could lead back into the tunnel, the old one does no worse.
+        return isKeptOut || !socket_.load() ? Result<>() : fail("no way around the tunnel");
     }});
     if (!socket) return fail("dial", socket.error());
     return Redialled{target, std::make_shared<const platform::Descriptor>(std::move(*socket))};

@@ -50,7 +50,8 @@ public:
     void Start();
 
     /// Connects to the server anew, from sockets of today's network. Without ports to the same address and ports;
-    /// what then can't be dialled keeps its old socket. With a new address all is changed, or nothing.
+    /// what then can't be dialled, or not past the tunnel, keeps its old socket. With a new address all is changed, or
+    /// nothing.
     platform::Result<> UpdateConn(const std::string& address, const std::vector<std::uint32_t>& ports);
 
     /// From then on packets are sealed and opened with the new key only.
@@ -80,7 +81,7 @@ private:
     platform::Published<crypto::Send> sendEncryption_;
     platform::Published<crypto::Receive> recvEncryption_;
     platform::Published<DNSPacketHandler> dnsHandler_;
-    std::mutex updating_;    // the connections
+    std::mutex updating_; // the connections
     std::mutex dnsSwitching_; // the handler
     const DeviceTransporterConfig workers_;
     TransporterEncrypt encrypt_;

@@ -98,12 +98,14 @@ Result<Descriptor> SetupTUN(int hostDescriptor, const std::string& name, const s
     return hostDescriptor > 0 ? newTunDup(hostDescriptor) : newTun(name, cidr, mtu);
 }
 
-void TuneConnFD(int descriptor, const std::function<bool(int)>& callback) {
-    if (!callback(descriptor)) log::Warn("call conn cb: {}", false);
+bool TuneConnFD(int descriptor, const std::function<bool(int)>& callback) {
+    const bool isKeptOut = callback(descriptor);
+    if (!isKeptOut) log::Warn("call conn cb: {}", false);
     const int bestEffort = 0;
     if (::setsockopt(descriptor, IPPROTO_IP, IP_TOS, &bestEffort, sizeof bestEffort) != 0)
         log::Debug("{}", platform::lastPosixError("ip tos").text());
     platform::tuneDatagramSocket(descriptor);
+    return isKeptOut;
 }
 
 } // namespace engine::utils

@@ -17,7 +17,7 @@ platform::Result<platform::Descriptor> SetupTUN(int hostDescriptor, const std::s
                                                 int mtu);
 
 /// Prepares a data-plane socket before it connects. The host's callback gets it first, to keep it out of the
-/// tunnel; what fails here is logged, and the socket is used all the same.
-void TuneConnFD(int descriptor, const std::function<bool(int)>& callback);
+/// tunnel: false when that failed. Whatever fails here is logged, and the socket can be used all the same.
+bool TuneConnFD(int descriptor, const std::function<bool(int)>& callback);
 
 } // namespace engine::utils
