@@ -20,23 +20,26 @@ constexpr auto calm = 1s;       // without waiting, until the queue has its usua
 
 TunQueue::TunQueue(std::string interfaceName)
     : interfaceName_(std::move(interfaceName)), socket_(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
-    shorten(false); // an earlier process may have left it short
+    setLength(usualLength); // an earlier process may have left it short
 }
 
 void TunQueue::sent(platform::Duration waited) {
     if (waited >= slowLink) {
         lastWait_ = std::chrono::steady_clock::now();
-        if (!isShort_) shorten(true);
-    } else if (isShort_ && std::chrono::steady_clock::now() - lastWait_ > calm) {
-        shorten(false);
+        // One that was removed and made anew has another number, and a queue of the usual length.
+        const unsigned number = ::if_nametoindex(interfaceName_.c_str());
+        if (number != shortened_) setLength(shortLength);
+        shortened_ = number;
+    } else if (shortened_ && std::chrono::steady_clock::now() - lastWait_ > calm) {
+        setLength(usualLength);
+        shortened_ = 0;
     }
 }
 
-void TunQueue::shorten(bool isShort) {
-    isShort_ = isShort;
+void TunQueue::setLength(int length) {
     ifreq request{};
     interfaceName_.copy(request.ifr_name, sizeof request.ifr_name - 1);
-    request.ifr_qlen = isShort ? shortLength : usualLength;
+    request.ifr_qlen = length;
     // Where this fails, as without a real device, the queue stays as it is.
     ::ioctl(socket_.get(), SIOCSIFTXQLEN, &request);
 }

@@ -19,11 +19,11 @@ public:
     void sent(platform::Duration waited);
 
 private:
-    void shorten(bool);
+    void setLength(int);
 
     const std::string interfaceName_;
     const platform::Descriptor socket_; // to ask the kernel by
-    bool isShort_ = false;
+    unsigned shortened_ = 0; // the number of the interface whose queue is short; 0 for none
     std::chrono::steady_clock::time_point lastWait_;
 };
 

@@ -19,6 +19,11 @@ TEST(TunQueueTest, IsShortOnlyWhileTheLinkIsSlow) {
         queue.sent(5ms);
         queue.sent(0ms);
         EXPECT_THAT(host.shell("ip link show tun0"), HasSubstr("qlen 30"));
+
+        host.ip("link del tun0");
+        ASSERT_TRUE(platform::remakeTunDevice(device.get(), "tun0"));
+        queue.sent(5ms);
+        EXPECT_THAT(host.shell("ip link show tun0"), HasSubstr("qlen 30"));
         std::this_thread::sleep_for(1'010ms);
         queue.sent(0ms);
         EXPECT_THAT(host.shell("ip link show tun0"), HasSubstr("qlen 500"));
