@@ -1,6 +1,7 @@
 #include "platform/Deployment.h"
 
 #include "platform/Bundle.h"
+#include "platform/Dial.h"
 
 #include <algorithm>
 #include <fstream>
@@ -14,37 +15,61 @@ namespace platform {
 
 namespace {
 
+struct Kind {
+    const char* expected; // for people
+    bool (*isGood)(const std::string& value);
+};
+
+template <std::size_t length>
+bool hasLength(const std::string& value) {
+    return value.size() == length;
+}
+
+constexpr Kind anything{"", [](const std::string&) { return true; }};
+constexpr Kind host{"a host name", isHostName};
+constexpr Kind address{"an IPv4 address", [](const std::string& value) { return parseIPv4(value).has_value(); }};
+constexpr Kind dnsServer{"an IP address",
+                         [](const std::string& value) { return SocketAddress::from(value, 53).has_value(); }};
+constexpr Kind url{"a URL such as https://192.0.2.1", [](const std::string& value) {
+                       return value.starts_with("https://") || value.starts_with("http://");
+                   }};
+constexpr Kind hostAndPort{"a host and a port, such as 192.0.2.1:443", [](const std::string& value) {
+                               const std::size_t colon = std::min(value.rfind(':'), value.size());
+                               return isHostName(value.substr(0, colon)) &&
+                                      SocketAddress::parse("0.0.0.0" + value.substr(colon)).has_value();
+                           }};
+
 struct Row {
     std::string_view name;
     std::variant<std::string Deployment::*, std::vector<std::string> Deployment::*> member;
-    std::size_t length = 0; // 0: any
+    Kind kind; // of each value of a list
 };
 
 const Row rows[] = {
-    {"apiHost", &Deployment::apiHost},
-    {"vpnStatsHost", &Deployment::vpnStatsHost},
-    {"systemEngineeringHost", &Deployment::systemEngineeringHost},
-    {"webFilterUrl", &Deployment::webFilterUrl},
-    {"webFilterHost", &Deployment::webFilterHost},
-    {"statusCheckHost", &Deployment::statusCheckHost},
-    {"productionDomainSuffix", &Deployment::productionDomainSuffix},
-    {"dedicatedIpDomainSuffix", &Deployment::dedicatedIpDomainSuffix},
-    {"dnsServers", &Deployment::dnsServers},
-    {"valLorinDnsServers", &Deployment::valLorinDnsServers},
-    {"dnsOverHttpsUrl", &Deployment::dnsOverHttpsUrl},
-    {"dareServiceIp", &Deployment::dareServiceIp},
-    {"selfHealHost", &Deployment::selfHealHost},
-    {"selfHealAddress", &Deployment::selfHealAddress},
-    {"wgPeer2PubKey", &Deployment::wgPeer2PubKey, 44},
-    {"wgPeer2ApiIP", &Deployment::wgPeer2ApiIP},
-    {"googlePingAddress", &Deployment::googlePingAddress},
-    {"cloudflarePingAddress", &Deployment::cloudflarePingAddress},
-    {"networkCheckTargets", &Deployment::networkCheckTargets},
-    {"analyticsIdentifierDirect", &Deployment::analyticsIdentifierDirect},
-    {"analyticsIdentifier", &Deployment::analyticsIdentifier},
-    {"keyDerivationLabel", &Deployment::keyDerivationLabel, 29},
-    {"clientToServerLabel", &Deployment::clientToServerLabel, 16},
-    {"serverToClientLabel", &Deployment::serverToClientLabel, 16},
+    {"apiHost", &Deployment::apiHost, host},
+    {"vpnStatsHost", &Deployment::vpnStatsHost, host},
+    {"systemEngineeringHost", &Deployment::systemEngineeringHost, host},
+    {"webFilterUrl", &Deployment::webFilterUrl, url},
+    {"webFilterHost", &Deployment::webFilterHost, host},
+    {"statusCheckHost", &Deployment::statusCheckHost, host},
+    {"productionDomainSuffix", &Deployment::productionDomainSuffix, anything},
+    {"dedicatedIpDomainSuffix", &Deployment::dedicatedIpDomainSuffix, anything},
+    {"dnsServers", &Deployment::dnsServers, dnsServer},
+    {"valLorinDnsServers", &Deployment::valLorinDnsServers, dnsServer},
+    {"dnsOverHttpsUrl", &Deployment::dnsOverHttpsUrl, url},
+    {"dareServiceIp", &Deployment::dareServiceIp, address},
+    {"selfHealHost", &Deployment::selfHealHost, host},
+    {"selfHealAddress", &Deployment::selfHealAddress, address},
+    {"wgPeer2PubKey", &Deployment::wgPeer2PubKey, {"44 characters", hasLength<44>}},
+    {"wgPeer2ApiIP", &Deployment::wgPeer2ApiIP, address},
+    {"googlePingAddress", &Deployment::googlePingAddress, address},
+    {"cloudflarePingAddress", &Deployment::cloudflarePingAddress, address},
+    {"networkCheckTargets", &Deployment::networkCheckTargets, hostAndPort},
+    {"analyticsIdentifierDirect", &Deployment::analyticsIdentifierDirect, anything},
+    {"analyticsIdentifier", &Deployment::analyticsIdentifier, anything},
+    {"keyDerivationLabel", &Deployment::keyDerivationLabel, {"29 characters", hasLength<29>}},
+    {"clientToServerLabel", &Deployment::clientToServerLabel, {"16 characters", hasLength<16>}},
+    {"serverToClientLabel", &Deployment::serverToClientLabel, {"16 characters", hasLength<16>}},
 };
 
 std::string trimmed(std::string_view text) {
@@ -95,14 +120,16 @@ Result<Deployment> Deployment::parse(std::string_view text) {
         std::string name = trimmed(line.substr(0, sign)), content = trimmed(line.substr(sign + 1));
         const Row* row = std::find_if(std::begin(rows), std::end(rows), [&](const Row& r) { return r.name == name; });
         if (row == std::end(rows)) return mistake("unknown name \"" + name + "\"");
-        if (row->length && content.size() != row->length)
-            return mistake("\"" + name + "\" must have " + std::to_string(row->length) + " characters");
-        if (auto* single = std::get_if<0>(&row->member)) {
-            deployment.*(*single) = content;
-        } else {
-            std::istringstream words(content);
-            deployment.*std::get<1>(row->member) = {std::istream_iterator<std::string>(words), {}};
-        }
+        const bool isList = row->member.index() == 1;
+        std::vector<std::string> values = {content};
+        if (std::istringstream words(content); isList && !content.empty())
+            values = {std::istream_iterator<std::string>(words), {}};
+        for (const std::string& value : values)
+            if (!row->kind.isGood(value)) return mistake(name + ": \"" + value + "\"; expected " + row->kind.expected);
+        if (isList)
+            deployment.*std::get<1>(row->member) = std::move(values);
+        else
+            deployment.*std::get<0>(row->member) = content;
     }
     return deployment;
 }

@@ -2,7 +2,9 @@
 
 #include "platform/Background.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
+#include <cctype>
 #include <cerrno>
 #include <charconv>
 #include <netdb.h>
@@ -112,6 +114,11 @@ std::optional<in_addr> parseIPv4(const std::string& text) {
 std::string textOf(in_addr address) {
     char buffer[INET_ADDRSTRLEN];
     return ::inet_ntop(AF_INET, &address, buffer, sizeof buffer);
+}
+
+bool isHostName(const std::string& text) {
+    const auto fits = [](unsigned char c) { return std::isalnum(c) || c == '-' || c == '.' || c == '_'; };
+    return !text.empty() && std::ranges::all_of(text, fits);
 }
 
 Result<std::vector<SocketAddress>> lookUp(const std::string& host, const std::string& service, int family) {

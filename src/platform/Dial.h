@@ -34,6 +34,8 @@ Result<std::size_t> receive(const Descriptor& socket, std::span<std::uint8_t> bu
 /// Sends all of `data`: one datagram, or a piece of a stream. Blocks while the socket has no room.
 Result<> send(const Descriptor& socket, ByteView data, const Context& context);
 
+/// Whether a text can be a host's name, or an IPv4 address. Nobody is asked.
+bool isHostName(const std::string& text);
 /// All addresses of a host, the preferred one first. `service` is a port's number or name; none when empty. Blocks for
 /// as long as the system's resolver does.
 Result<std::vector<SocketAddress>> lookUp(const std::string& host, const std::string& service, int family = AF_UNSPEC);

@@ -14,9 +14,20 @@ TEST(DeploymentTest, FileReplacesDefaults) {
 }
 
 TEST(DeploymentTest, MistakesAreNamed) {
-    EXPECT_EQ(Deployment::parse("\napihost = x").error().text(), "line 2: unknown name \"apihost\"");
-    EXPECT_EQ(Deployment::parse("apiHost").error().text(), "line 1: expected \"name = value\"");
-    EXPECT_EQ(Deployment::parse("clientToServerLabel = short").error().text(),
-              "line 1: \"clientToServerLabel\" must have 16 characters");
+    const std::pair<const char*, const char*> mistakes[] = {
+        {"\napihost = x", "line 2: unknown name \"apihost\""},
+        {"apiHost", "line 1: expected \"name = value\""},
+        {"apiHost = https://api.test", "line 1: apiHost: \"https://api.test\"; expected a host name"},
+        {"clientToServerLabel = short", "line 1: clientToServerLabel: \"short\"; expected 16 characters"},
+        {"dnsServers = 192.0.2.1 dns.test", "line 1: dnsServers: \"dns.test\"; expected an IP address"},
+        {"dnsServers =", "line 1: dnsServers: \"\"; expected an IP address"},
+        {"dnsOverHttpsUrl = 1.1.1.1", "line 1: dnsOverHttpsUrl: \"1.1.1.1\"; expected a URL such as https://192.0.2.1"},
+        {"networkCheckTargets = web.test:443 web.test",
+         "line 1: networkCheckTargets: \"web.test\"; expected a host and a port, such as 192.0.2.1:443"},
+    };
+    for (const auto& [text, complaint] : mistakes) {
+        const auto parsed = Deployment::parse(text);
+        EXPECT_EQ(parsed ? "" : parsed.error().text(), complaint);
+    }
     EXPECT_FALSE(Deployment::load("/nonexistent"));
 }

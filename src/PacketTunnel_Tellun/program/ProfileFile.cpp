@@ -6,12 +6,13 @@
 #include "KRModels/connection/VpnSettingsKey.h"
 #include "KRSecurity/KeychainManager.h"
 #include "engine/api/engine.h"
+#include "platform/Dial.h"
 
 #include <algorithm>
-#include <arpa/inet.h>
 #include <fmt/format.h>
 #include <fstream>
 #include <sstream>
+#include <strings.h>
 #include <sys/stat.h>
 
 namespace kestovane {
@@ -50,18 +51,29 @@ bool isNumber(const Json& value) {
 const Kind text{"a text", [](const Json& v) { return v.is_string(); }};
 const Kind filledText{"a text that isn't empty", [](const Json& v) { return v.is_string() && v != ""; }};
 const Kind address{"an IPv4 address", [](const Json& v) {
-                       in_addr parsed;
-                       return v.is_string() &&
-                              ::inet_pton(AF_INET, v.get_ref<const std::string&>().c_str(), &parsed) == 1;
+                       return v.is_string() && platform::parseIPv4(v.get_ref<const std::string&>()).has_value();
                    }};
+const Kind host{"a host name",
+                [](const Json& v) { return v.is_string() && platform::isHostName(v.get_ref<const std::string&>()); }};
+const Kind hostOrNone{"a host name", [](const Json& v) { return v == "" || host.isGood(v); }};
 const Kind truth{"true or false", [](const Json& v) { return v.is_boolean(); }};
 const Kind number{"a whole number", isNumber};
+const Kind seconds{"a whole number of seconds", [](const Json& v) { return isNumber(v) && v >= 0; }};
 const Kind positive{"a whole number above 0", [](const Json& v) { return isNumber(v) && v > 0; }};
 const Kind workers{"a whole number from 1 to 64",
                    [](const Json& v) { return isNumber(v) && v > 0 && v <= EngineMostWorkers; }};
 const Kind mask{"a whole number", [](const Json& v) { return v.is_number_integer(); }};
 const Kind port{"a port number", [](const Json& v) { return isNumber(v) && v > 0 && v < 65536; }};
 const Kind object{"an object", [](const Json& v) { return v.is_object(); }};
+
+/// Nothing but what is understood stands there: any other text would count as "0,0".
+bool isOptions(const Json& value) {
+    if (!value.is_string()) return false;
+    const auto& text = value.get_ref<const std::string&>();
+    const std::string understood = KRVPNProviderConfiguration::Options::parse(text).rawValue();
+    return ::strcasecmp(understood.c_str(), text.c_str()) == 0 || understood == text + ",0";
+}
+const Kind connectOptions{"two numbers, such as \"1,0\" for a VPN that comes back by itself", isOptions};
 
 struct Key {
     const char* name;
@@ -85,17 +97,17 @@ const Keys& providerKeys() {
     using namespace VpnSettingsKey;
     static const std::string types = caseList<KRClusterType>(), transports = caseList<ControlTransportPreference>();
     static const Keys keys = {
-        {serverHostname, filledText, true},
+        {serverHostname, host, true},
         {serverTimeout, positive, true},
         {workerCount, workers, true},
         {serverIP, address},
         {serverType, {types.c_str(), isCase<KRClusterType>}},
-        {options, text},
+        {options, connectOptions},
         {selfhealingAPIAddress, address},
-        {selfhealingAPIHostname, text},
+        {selfhealingAPIHostname, hostOrNone},
         {selfhealingAPIPort, port},
         {selfhealingTimeout, positive},
-        {selfhealingCheckInterval, number},
+        {selfhealingCheckInterval, seconds},
         {tunMTU, positive},
         {tellunControlTransport, {transports.c_str(), isCase<ControlTransportPreference>}},
         // The application's own, without a meaning for the tunnel.
@@ -178,6 +190,12 @@ Result<> checkProfile(const Json& json) {
                                     Part{"webContentBlockerAccount", accountKeys}})
         if (json.contains(key))
             if (auto good = check(json[key], keys, std::string(key) + "."); !good) return good;
+    // Either alone would change nothing.
+    const Json start = json.value("startOptions", Json::object());
+    if (start.contains(VpnSettingsKey::isWebContentBlockerEnabled) !=
+        start.contains(VpnSettingsKey::webContentBlockerInitialCategories))
+        return fail(fmt::format("startOptions: expected {} and {} together", VpnSettingsKey::isWebContentBlockerEnabled,
+                                VpnSettingsKey::webContentBlockerInitialCategories));
     return {};
 }
 

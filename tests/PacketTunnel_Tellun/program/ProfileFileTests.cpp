@@ -55,6 +55,18 @@ TEST(ProfileFileTest, KeepsPasswordsInTheKeychain) {
     EXPECT_EQ(profile->startOptions->at("is_wcb_enabled"), platform::Property(true));
 }
 
+TEST(ProfileFileTest, TakesTheOptionsThatTheApplicationWrites) {
+    const std::pair<const char*, bool> cases[] = {
+        {"1,0", true}, {"0,1", false}, {"1", true}, {"6d1a3c1e-8f0b-4c53-9a55-0a5f7cdd4a1b,255,1", true}};
+    for (const auto& [options, isOnDemand] : cases) {
+        coding::Json profile = good;
+        profile["providerConfiguration"]["vanto_options"] = options;
+        const auto file = ProfileFile::read(Written(profile).path);
+        ASSERT_TRUE(file) << file.error().text();
+        EXPECT_EQ(file->isOnDemand(), isOnDemand) << options;
+    }
+}
+
 TEST(ProfileFileTest, NamesAMistakeWithItsKeyItsValueAndWhatWasExpected) {
     struct Mistake {
         const char* patch; // a JSON merge patch
@@ -74,7 +86,13 @@ TEST(ProfileFileTest, NamesAMistakeWithItsKeyItsValueAndWhatWasExpected) {
          "providerConfiguration.server_ip: \"vpn.example\"; expected an IPv4 address"},
         {R"({"providerConfiguration": {"tellun_control_transport": "QUIC"}})",
          "\"QUIC\"; expected one of \"tcp17000\" \"tcp443\" \"quic\""},
+        {R"({"providerConfiguration": {"server_hostname": "https://vpn.example"}})",
+         "server_hostname: \"https://vpn.example\"; expected a host name"},
+        {R"({"providerConfiguration": {"vanto_options": "yes"}})", "vanto_options: \"yes\"; expected two numbers"},
+        {R"({"providerConfiguration": {"vanto_options": "1, 1"}})", "vanto_options: \"1, 1\"; expected two numbers"},
+        {R"({"providerConfiguration": {"vanto_options": "3,0"}})", "vanto_options: \"3,0\"; expected two numbers"},
         {R"({"webContentBlockerAccount": {"password": ""}})", "webContentBlockerAccount.password: its value"},
+        {R"({"startOptions": {"wcb_initial_categories": null}})", "startOptions: expected is_wcb_enabled and wcb_"},
     };
     for (const auto& [patch, complaint] : mistakes) {
         coding::Json profile = good;
