@@ -102,6 +102,10 @@ std::string Host::shell(const std::string& command, int* status) const {
     return output;
 }
 
+std::string Host::entrance() const {
+    return "nsenter --net=" + pathOf(namespace_) + " --mount=" + pathOf(files_);
+}
+
 void Host::ip(const std::string& arguments) const {
     int status = 0;
     std::string output = shell("ip " + arguments, &status);

@@ -52,6 +52,8 @@ public:
 
     /// For setns(2).
     int descriptor() const { return namespace_.get(); }
+    /// For people: the command that runs another one here, as long as this process lives.
+    std::string entrance() const;
 
 private:
     void runBody(const std::function<void()>& body) const;
