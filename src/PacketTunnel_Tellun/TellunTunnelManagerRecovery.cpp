@@ -18,14 +18,6 @@ constexpr int mostRetries = 5;
 
 constexpr const char* noNetwork = "there is no network";
 
-/// For the user: why there is no session after this.
-std::string obstacleOf(const platform::Error& failure) {
-    if (failure.is(TunnelSession::connectFailed)) return "no connection to its server";
-    if (failure.is(TellunVPNClient::nothingAnswers))
-        return "its server answers, but nothing comes through the tunnel: the network seems to block UDP";
-    return failure.text();
-}
-
 } // namespace
 
 // MARK: reconnect
@@ -180,7 +172,7 @@ void TellunTunnelManager::openFreshSession(const std::string& reason) {
 /// with the network. Some networks are of a kind that we don't recognise, so there is one every now and then, too.
 void TellunTunnelManager::scheduleFullClientRestartRetry(const platform::Error& failure) {
     const auto network = currentNetwork();
-    const std::string obstacle = network ? obstacleOf(failure) : noNetwork;
+    const std::string obstacle = network ? platform::tunnel::explanationOf(failure) : noNetwork;
     if (!network) {
         network_.update(network);
     } else if (++failures_ > mostRetries) {

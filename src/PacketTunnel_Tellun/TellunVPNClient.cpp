@@ -61,6 +61,18 @@ TellunVPNClient::RoutingData routingData(const ConnectResponse& response) {
             TellunVPNClient::vpnAddressToString(response.peer), response.peer.addr_mask, response.tun_mtu};
 }
 
+/// Of the connect that has just failed on this thread.
+std::string explanation(const TellunVPNClient::DynamicOptions& options) {
+    if (!options.serverAddress) return "no address can be found for " + options.serverHostname;
+    switch (VPNClientConnectFailure()) {
+    case EngineFailureNoAnswer: return "the server doesn't answer";
+    case EngineFailureUntrusted: return "the server's certificates aren't trusted";
+    case EngineFailureCredentials: return "the server refuses this username or password";
+    case EngineFailureRefused: return "the server refuses the connection";
+    default: return "the connection to the server failed";
+    }
+}
+
 std::string addresses(const TellunVPNClient::RoutingData& data) {
     return fmt::format("Internal: {}/{}, Peer: {}/{}", data.internalAddress, data.internalAddressMask, data.peerAddress,
                        data.peerAddressMask);
@@ -136,8 +148,8 @@ TellunVPNClient::~TellunVPNClient() {
     if (Callbacks::current().load() == callbacks_) Callbacks::current().store(nullptr);
 }
 
-std::optional<TellunVPNClient::ConnectResult> TellunVPNClient::connect(std::int32_t tunFd, const Options& options) {
-    return queue_.sync([&]() -> std::optional<ConnectResult> {
+platform::Result<TellunVPNClient::ConnectResult> TellunVPNClient::connect(std::int32_t tunFd, const Options& options) {
+    return queue_.sync([&]() -> platform::Result<ConnectResult> {
         const DynamicOptions& dynamic = options.dynamicOptions;
         logTunnelLine(fmt::format("Connecting with tunFd: {}, server: {}", tunFd, dynamic.serverHostname));
         const ConnectOptions request = {
@@ -159,7 +171,7 @@ std::optional<TellunVPNClient::ConnectResult> TellunVPNClient::connect(std::int3
         logUsedTransport(response.transport, "VPNClientConnect");
         if (result != 1) {
             logTunnelLine(fmt::format("VPNClientConnect failed with result: {}", result), DiagLogFlag::error);
-            return std::nullopt;
+            return platform::fail(explanation(dynamic));
         }
         ConnectResult connected{routingData(response), preferenceOf(response.transport)};
         logTunnelLine(fmt::format("VPNClientConnect succeeded - {}, link_mtu: {}, library tun_mtu: {} (not applied)",
@@ -234,12 +246,15 @@ TellunVPNClient::NetworkAvailability TellunVPNClient::isNetworkAvailable() {
     });
 }
 
-const platform::Error TellunVPNClient::nothingAnswers = providerError(4, "Network is unavailable");
-
 platform::Result<> TellunVPNClient::checkTraffic() {
     switch (isNetworkAvailable()) {
-    case NetworkAvailability::unavailable: return platform::fail(nothingAnswers);
-    case NetworkAvailability::failed: return platform::fail(providerError(5, "Network availability undetermined"));
+    case NetworkAvailability::unavailable:
+        return platform::fail(providerError(4, "Network is unavailable",
+                                            "the server answers, but nothing comes through the tunnel: the network "
+                                            "seems to block UDP"));
+    case NetworkAvailability::failed:
+        return platform::fail(providerError(5, "Network availability undetermined",
+                                            "it can't be told whether anything comes through the tunnel"));
     case NetworkAvailability::indeterminate: logTunnelLine("Network availability indeterminate — proceeding"); break;
     case NetworkAvailability::available: break;
     }

@@ -98,13 +98,13 @@ public:
                     platform::Clock& clock = platform::Clock::system());
     ~TellunVPNClient() override;
 
-    virtual std::optional<ConnectResult> connect(std::int32_t tunFd, const Options& options);
+    /// The error's text is for the user.
+    virtual platform::Result<ConnectResult> connect(std::int32_t tunFd, const Options& options);
     virtual ReconnectResult reconnect(const DynamicOptions& options);
     virtual bool disconnect();
     virtual NetworkAvailability isNetworkAvailable();
-    /// Fails when nothing answers through the tunnel: with `nothingAnswers`, unless the engine can't tell.
+    /// Fails when nothing answers through the tunnel.
     platform::Result<> checkTraffic();
-    static const platform::Error nothingAnswers;
     /// True when the engine took the request; its events tell the outcome.
     virtual bool triggerSelfhealingCheck();
     /// Between the smallest and the largest; nothing when no such packet reaches the server.

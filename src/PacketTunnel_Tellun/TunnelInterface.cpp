@@ -2,6 +2,7 @@
 
 #include "KRLog/DiagLog.h"
 #include "KRModels/AppFoundation/StringHelpers.h"
+#include "platform/tunnel/PacketTunnelProvider.h"
 
 #include <fmt/format.h>
 #include <linux/if_tun.h>
@@ -45,8 +46,10 @@ std::optional<TunnelFileDescriptorInfo> TunnelInterface::acquire() {
     return TunnelFileDescriptorInfo{*descriptor, std::move(*name)};
 }
 
-platform::Error providerError(int code, const std::string& description) {
-    return platform::Error("TellunTunnelProvider", code, description);
+platform::Error providerError(int code, const std::string& description, const std::string& explanation) {
+    const platform::Error error("TellunTunnelProvider", code, description);
+    if (explanation.empty()) return error;
+    return platform::Error::with(platform::tunnel::Explanation{explanation}, description, {error});
 }
 
 bool isIPAddressLiteral(const std::string& text) { return isIpAddress(text); }

@@ -19,8 +19,8 @@ std::optional<std::int32_t> locateTunnelFileDescriptor();
 std::optional<TunnelFileDescriptorInfo> acquire();
 } // namespace TunnelInterface
 
-/// An error for the provider's completion handlers.
-platform::Error providerError(int code, const std::string& description);
+/// An error for the provider's completion handlers. The user is told the explanation, or else the description.
+platform::Error providerError(int code, const std::string& description, const std::string& explanation = "");
 
 /// True for an IPv4 or IPv6 address, false for anything else.
 bool isIPAddressLiteral(const std::string& text);

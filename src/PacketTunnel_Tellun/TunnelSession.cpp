@@ -8,8 +8,6 @@ namespace kestovane {
 using platform::fail;
 using platform::Result;
 
-const platform::Error TunnelSession::connectFailed = providerError(3, "Failed to connect");
-
 TunnelSession::TunnelSession(std::shared_ptr<TellunVPNClient> client, std::shared_ptr<PacketTunnelInterfacing> provider,
                              std::shared_ptr<TunnelVpnSessionInfoManager> record,
                              std::shared_ptr<platform::Queue> ownersQueue)
@@ -65,8 +63,9 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
         ownersQueue_->async([=, this, weak = weak_from_this()] {
             auto self = weak.lock();
             if (!self) return;
+            if (!connected) return completion(fail(providerError(3, "Failed to connect", connected.error().text())));
             // Asked for on the queue that pauses run on: a pause can't come between the question and the request.
-            if (!connected || epoch_ != begun) return completion(fail(connectFailed));
+            if (epoch_ != begun) return completion(fail(platform::ErrCanceled));
             record_->setUsedTellunControlTransport(connected->usedTransport);
             use(makeNetworkSettings(connected->routingData, context.serverIP, context.dnsServers, linkMTU), completion);
         });
@@ -111,8 +110,8 @@ std::int32_t TunnelSession::settleLinkMTU(const TellunConnectionContext& context
     return mtu;
 }
 
-std::optional<TellunVPNClient::ConnectResult> TunnelSession::connect(std::int32_t tunFd,
-                                                                     const TellunVPNClient::Options& options) {
+Result<TellunVPNClient::ConnectResult> TunnelSession::connect(std::int32_t tunFd,
+                                                              const TellunVPNClient::Options& options) {
     disconnect(); // a resume can overtake the disconnect of the pause before it
     logTunnel("Connecting to VPN server");
     auto connected = client_->connect(tunFd, options);

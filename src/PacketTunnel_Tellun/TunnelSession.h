@@ -31,10 +31,8 @@ public:
     void useLinkMTU(std::int32_t mtu);
 
     /// Connects the engine, in place of an earlier session, puts the new one's settings into force, and makes sure that
-    /// something answers through it. After a failure nothing is connected: `connectFailed`, that of the settings, or
-    /// one of `TellunVPNClient::checkTraffic`.
+    /// something answers through it. After a failure nothing is connected.
     void open(const TunnelFileDescriptorInfo& tunnel, Completion completion);
-    static const platform::Error connectFailed;
     /// Disconnects the engine, if it is connected; fails when it wasn't. The settings stay.
     void close(Completion completion = [](const auto&) {});
 
@@ -51,7 +49,8 @@ public:
 
 private:
     std::int32_t settleLinkMTU(const TellunConnectionContext& context);
-    std::optional<TellunVPNClient::ConnectResult> connect(std::int32_t tunFd, const TellunVPNClient::Options& options);
+    platform::Result<TellunVPNClient::ConnectResult> connect(std::int32_t tunFd,
+                                                             const TellunVPNClient::Options& options);
     bool disconnect();
     /// The second half of `open`.
     void use(const Settings& settings, Completion completion);

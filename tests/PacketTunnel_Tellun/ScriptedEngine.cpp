@@ -55,6 +55,7 @@ int VPNClientConnect(ConnectOptions options, ConnectResponse* response) {
     engine->isConnected = result == 1;
     return result;
 }
+int VPNClientConnectFailure() { return EngineFailureCredentials; }
 int VPNClientReconnect(DynamicConnectionOptions options, bool, ConnectResponse* response) {
     engine->keep(options);
     engine->called("reconnect");

@@ -224,7 +224,7 @@ TEST_F(TunnelManagerTest, EndsTheProcessWhenNoRestartHelps) {
             clock.advance(10min);
         },
         testing::ExitedWithCode(FakeSystem::exitStatus),
-        "lost: no connection to its server after 7 connects"); // the start, a restart and 5 retries
+        "lost: the server refuses this username or password after 7 connects"); // the start, a restart and 5 retries
 }
 
 TEST_F(TunnelManagerTest, WaitsForANetworkAsLongAsItTakes) {

@@ -102,9 +102,7 @@ std::string Host::shell(const std::string& command, int* status) const {
     return output;
 }
 
-std::string Host::entrance() const {
-    return "nsenter --net=" + pathOf(namespace_) + " --mount=" + pathOf(files_);
-}
+std::string Host::entrance() const { return "nsenter --net=" + pathOf(namespace_) + " --mount=" + pathOf(files_); }
 
 void Host::ip(const std::string& arguments) const {
     int status = 0;

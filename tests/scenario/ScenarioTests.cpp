@@ -197,6 +197,14 @@ TEST_F(Scenario, AResumeLetsNothingOutWhileTheServerIsSilent) {
     EXPECT_EQ(world.inTheClear(), "");
 }
 
+TEST_F(Scenario, SaysWhyItDoesNotConnect) {
+    World world;
+    world.profile["password"] = "wrong";
+    EXPECT_FALSE(world.connect());
+    EXPECT_THAT(world.tunnel->output(),
+                HasSubstr("tellun-tunnel: not connected: the server refuses this username or password\n"));
+}
+
 TEST_F(Scenario, SaysThatTheVpnIsLostWhenItsServerRefusesItForLong) {
     World world;
     const std::string before = world.networkState();
@@ -205,9 +213,8 @@ TEST_F(Scenario, SaysThatTheVpnIsLostWhenItsServerRefusesItForLong) {
     world.run("send reconnect");
     EXPECT_TRUE(rig::eventually([&] { return world.tunnel->hasEnded(); }, 60s)) << world.story();
     EXPECT_EQ(world.tunnel->wait(), 1);
-    EXPECT_THAT(world.tunnel->output(),
-                testing::EndsWith("tellun-tunnel: the VPN is lost: no connection to its server. "
-                                  "Traffic now leaves outside it\n"));
+    EXPECT_THAT(world.tunnel->output(), HasSubstr("tellun-tunnel: the VPN is lost: the server refuses the connection. "
+                                                  "Traffic now leaves outside it\n"));
     EXPECT_EQ(world.networkState(), before);
 }
 

@@ -8,6 +8,7 @@
 #include "platform/Bundle.h"
 #include "platform/Deployment.h"
 #include "platform/host/ControlSocket.h"
+#include "platform/host/Say.h"
 #include "platform/host/Supervisor.h"
 
 #include <fmt/format.h>
@@ -24,6 +25,8 @@ using Words = std::vector<std::string>;
 
 namespace {
 
+std::string logFolder() { return DiagLog::shared()->tellunLogsDirectory().value_or("").lexically_normal(); }
+
 void printHelp() {
     fmt::print("tellun-tunnel {}: a VPN tunnel for this machine\n\n"
                "  tellun-tunnel connect PROFILE   connect, and stay until Ctrl-C (needs root)\n"
@@ -37,11 +40,13 @@ void printHelp() {
         fmt::print("      {:<36}{}\n", command.name + " " + command.arguments, command.help);
     fmt::print("\nA profile is a JSON file, readable by you alone; the README explains its keys:\n"
                "  {{\"username\": \"alice\", \"password\": \"…\", \"providerConfiguration\":\n"
-               "    {{\"server_hostname\": \"vpn.example\", \"server_timeout\": 10, \"worker_count\": 2}}}}\n");
+               "    {{\"server_hostname\": \"vpn.example\", \"server_timeout\": 10, \"worker_count\": 2}}}}\n"
+               "\nWhat a tunnel does, and why it fails, stands in its log: {}\n",
+               logFolder());
 }
 
 int complain(const platform::Error& error) {
-    fmt::print(stderr, "tellun-tunnel: {}\n", error.text());
+    platform::host::say(error.text());
     return 1;
 }
 
@@ -61,13 +66,16 @@ int connect(const std::string& profileFile) {
     platform::Deployment::setCurrent(std::move(*deployment));
     auto file = ProfileFile::read(profileFile);
     if (!file) return complain(file.error());
-    return platform::host::Supervisor(Places::ofTheSystem())
-        .run({
-            .isOnDemand = file->isOnDemand(),
-            .profile = [&](const auto& server) { return file->install(server); },
-            .makeProvider = [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); },
-            .beforeEnd = saveLog,
-        });
+    const int status =
+        platform::host::Supervisor(Places::ofTheSystem())
+            .run({
+                .isOnDemand = file->isOnDemand(),
+                .profile = [&](const auto& server) { return file->install(server); },
+                .makeProvider = [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); },
+                .beforeEnd = saveLog,
+            });
+    if (status != 0) platform::host::say("the log tells more: " + logFolder());
+    return status;
 }
 
 /// A secret that is typed is not shown.
@@ -121,7 +129,14 @@ int send(const Words& words) {
 int main(int count, char** arguments) {
     const Words words(arguments + 1, arguments + count);
     const std::string command = words.empty() ? "--help" : words[0];
+    // Before it fails for a file or a folder that is root's.
+    if ((command == "connect" || command == "stop") && ::geteuid() != 0)
+        return complain(platform::Error("this needs root"));
     if (command == "connect" && words.size() == 2) return connect(words[1]);
+    if (command == "connect") {
+        platform::host::say("expected: connect PROFILE; --help shows what stands in such a file");
+        return 2;
+    }
     if (command == "send") return send({words.begin() + 1, words.end()});
     if (words.size() <= 1) {
         if (command == "check") return checkMachine() ? 0 : 1;
@@ -133,7 +148,6 @@ int main(int count, char** arguments) {
             return 0;
         }
     }
-    fmt::print(stderr, "tellun-tunnel: that is no command: {}; tellun-tunnel --help lists them\n",
-               fmt::join(words, " "));
+    platform::host::say(fmt::format("that is no command: {}; --help lists them", fmt::join(words, " ")));
     return 2;
 }

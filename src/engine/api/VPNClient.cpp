@@ -5,6 +5,9 @@
 #include "engine/vpn-client/mtuprobe/MtuProbe.h"
 #include "engine/vpn-client/status/NetworkStatus.h"
 
+#include <algorithm>
+#include <cerrno>
+
 using namespace engine::api;
 using engine::vpn_client::Client;
 
@@ -17,6 +20,20 @@ platform::Published<Client>& runningClient() {
 
 namespace {
 
+thread_local EngineFailure lastFailure = EngineFailureUnknown;
+
+/// The transports may have failed for several reasons: the first that fits tells the most.
+EngineFailure failureOf(const platform::Error& error) {
+    if (const auto* refusal = error.as<engine::control::Refusal>())
+        return refusal->status == 401 || refusal->status == 403 ? EngineFailureCredentials : EngineFailureRefused;
+    if (error.as<platform::http::UntrustedServer>()) return EngineFailureUntrusted;
+    const int unreachable[] = {ECONNREFUSED, ECONNRESET, EHOSTUNREACH, ENETUNREACH, ETIMEDOUT};
+    const auto isReason = [&](int number) { return error.is(platform::posixError(number)); };
+    if (error.is(platform::ErrDeadlineExceeded) || std::ranges::any_of(unreachable, isReason))
+        return EngineFailureNoAnswer;
+    return EngineFailureUnknown;
+}
+
 /// The client's session becomes the host's connection, or the reason why not is logged.
 bool connect(Client& client, const ConnectOptions& options, ConnectResponse& response) {
     auto data = contained([&] {
@@ -25,6 +42,7 @@ bool connect(Client& client, const ConnectOptions& options, ConnectResponse& res
     });
     if (!data) {
         HostLogger::Error("connect: {}", data.error().text());
+        lastFailure = failureOf(data.error());
         return false;
     }
     if (auto filled = fillTunData(response, *data); !filled) {
@@ -53,6 +71,7 @@ void dropClient(const std::shared_ptr<Client>& client) {
 } // namespace engine::api
 
 int VPNClientConnect(ConnectOptions options, ConnectResponse* response) {
+    lastFailure = EngineFailureUnknown;
     if (!response) {
         HostLogger::Error("response pointer is nil");
         return -1;
@@ -80,6 +99,8 @@ int VPNClientConnect(ConnectOptions options, ConnectResponse* response) {
     }
     return 1;
 }
+
+int VPNClientConnectFailure() { return lastFailure; }
 
 int VPNClientReconnect(DynamicConnectionOptions options, bool full, ConnectResponse* response) {
     if (!response) {

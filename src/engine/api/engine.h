@@ -65,6 +65,15 @@ typedef struct DynamicConnectionOptions {
     int link_mtu;                          /* 0 or less: 1500 */
 } DynamicConnectionOptions;
 
+/* Why a client couldn't connect. */
+enum EngineFailure {
+    EngineFailureUnknown = 0,
+    EngineFailureNoAnswer = 1,    /* the server is silent, or out of reach */
+    EngineFailureUntrusted = 2,   /* it can't prove who it is */
+    EngineFailureCredentials = 3, /* it refuses the username or the password */
+    EngineFailureRefused = 4      /* it refuses for another reason */
+};
+
 enum { EngineMostWorkers = 64 };
 
 typedef struct ConnectOptions {
@@ -123,6 +132,9 @@ void VPNClientSetLogger(void* context, Logger function);
 
 /* 1 connected, -2 a client is already running, -1 failed. */
 int VPNClientConnect(ConnectOptions options, ConnectResponse* response);
+
+/* Why the calling thread's last VPNClientConnect failed with -1: an EngineFailure. */
+int VPNClientConnectFailure(void);
 
 /* 2 reconnected with new routing data, 1 reconnected with the routing unchanged, -3 no client, -1 failed: the
  * client is then gone. */

@@ -75,12 +75,16 @@ Result<> check(const http::Response& response, const Bytes& nonce, const certifi
     return valid;
 }
 
+std::unexpected<platform::Error> refuse(const platform::Error& cause) {
+    return fail(platform::Error::with(http::UntrustedServer{}, cause.text(), {cause}));
+}
+
 } // namespace
 
 Result<> VerifyServer(const http::TlsState& connection, const certificates::Certificate& pinnedRoot,
                       platform::Date now) {
     auto leaves = provenLeaves(connection, pinnedRoot, now);
-    return leaves ? Result<>() : fail(leaves.error());
+    return leaves ? Result<>() : refuse(leaves.error());
 }
 
 Bytes pqsHash(platform::ByteView nonce, platform::ByteView body) {
@@ -102,7 +106,7 @@ RequestHandler NewPQSVerifyTransport(RequestHandler next, certificates::Certific
             return inBody ? fail("pqs verify: read response body", response.error()) : fail(response.error());
         }
         if (auto accepted = check(*response, nonce, root, request.context.clock().date()); !accepted)
-            return fail(accepted.error());
+            return refuse(accepted.error());
         return response;
     };
 }

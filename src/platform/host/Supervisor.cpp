@@ -41,12 +41,6 @@ int takeSignal(const sigset_t& signals, Instant deadline) {
     return ::sigtimedwait(&signals, nullptr, &limit);
 }
 
-Result<> makeFolder(const std::filesystem::path& folder) {
-    auto made = folders::make(folder);
-    if (!made && made.error().code() == EACCES) return fail("a tunnel needs root, to make " + folder.string());
-    return made;
-}
-
 Result<> tidyUp(const TunnelLock& lock, const Places& places, PacketFilter& filter) {
     lock.killTunnel(); // or it would put right what is taken back
     return MachineSettings::undo(places, filter);
@@ -55,7 +49,7 @@ Result<> tidyUp(const TunnelLock& lock, const Places& places, PacketFilter& filt
 } // namespace
 
 Result<> Supervisor::stop(const Places& places) {
-    if (auto made = makeFolder(places.runFolder); !made) return made;
+    if (auto made = folders::make(places.runFolder); !made) return made;
     auto lock = TunnelLock::open(places.lockFile());
     if (!lock) return fail(lock.error());
     const Instant deadline = Clock::system().after(longestStop);
@@ -71,7 +65,7 @@ Result<> Supervisor::stop(const Places& places) {
 }
 
 Result<> Supervisor::open() {
-    if (auto made = makeFolder(places_.runFolder); !made) return made;
+    if (auto made = folders::make(places_.runFolder); !made) return made;
     struct stat state{};
     if (::stat(places_.runFolder.c_str(), &state) != 0 || state.st_uid != ::geteuid())
         return fail(places_.runFolder.string() + " belongs to another user");

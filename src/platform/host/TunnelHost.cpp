@@ -158,14 +158,14 @@ std::shared_ptr<tunnel::UdpSession> TunnelHost::createUDPSessionThroughTunnel(co
 }
 
 void TunnelHost::cancelTunnelWithError(const std::optional<Error>& error) {
-    record_.setLoss(error ? error->text() : "unknown error");
+    record_.setLoss(error ? tunnel::explanationOf(*error) : "unknown error");
     ::sigqueue(::getpid(), stopSignal, {.sival_int = providerFailed});
 }
 
 void TunnelHost::endProcess(const Result<>& end) {
     static std::mutex once; // never given back: whoever comes second waits for the end
     once.lock();
-    if (!end) record_.setLoss(end.error().text());
+    if (!end) record_.setLoss(tunnel::explanationOf(end.error()));
     tell(record_.isEnding);
     waitForBackgroundWork(longestGoodbye);
     beforeEnd_();

@@ -24,12 +24,7 @@ struct TunnelRecord {
     std::atomic<bool> isEnding = false;      // this process: it must not take long now
     std::atomic<bool> isOver = false;        // nothing is left for it but to exit
 
-    /// The text may come from outside, and goes to a terminal.
-    void setLoss(const std::string& why) {
-        std::strncpy(loss, why.c_str(), sizeof loss - 1);
-        for (char& character : loss)
-            if (character == '\x7f' || (character > 0 && character < ' ')) character = ' ';
-    }
+    void setLoss(const std::string& why) { std::strncpy(loss, why.c_str(), sizeof loss - 1); }
     /// 0 when it is not paused.
     double pauseLeft() const { return std::max(0., pausedUntil - Clock::system().date().secondsSince1970); }
 };

@@ -263,7 +263,8 @@ Error Exchange::failure(CURLcode code) const {
     // The library keeps its first complaint, and it has one about protocols it does not know.
     std::string_view text = libraryText_;
     if (text.empty() || text.starts_with("unsupported ALPN")) text = curl_easy_strerror(code);
-    return Error("curl", code, std::string(text));
+    const Error error("curl", code, std::string(text));
+    return code == CURLE_PEER_FAILED_VERIFICATION ? Error::with(UntrustedServer{}, error.text(), {error}) : error;
 }
 
 // MARK: the response

@@ -23,6 +23,9 @@ struct TlsState {
     std::vector<Bytes> peerCertificates; // DER, all that the server sent, in its order
 };
 
+/// A detail of the error when a server couldn't prove who it is.
+struct UntrustedServer {};
+
 /// The PEM file of trusted roots: the environment's SSL_CERT_FILE, or the system's own. For every TLS client.
 std::string trustedRootsFile();
 

@@ -21,6 +21,15 @@ struct TunnelState {
     friend bool operator==(const TunnelState&, const TunnelState&) = default;
 };
 
+/// A detail of the provider's errors: what the user is told in place of the text, in a sentence without its full stop.
+struct Explanation {
+    std::string text;
+};
+inline std::string explanationOf(const Error& error) {
+    const auto* given = error.as<Explanation>();
+    return given ? given->text : error.text();
+}
+
 /// What the system does for its provider. Safe from any thread.
 class ProviderHost {
 public:

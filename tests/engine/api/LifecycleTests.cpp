@@ -50,6 +50,39 @@ TEST(LifecycleTest, ConnectsReconnectsAndDisconnects) {
     EXPECT_EQ(VPNClientDisconnect(), -3);
 }
 
+TEST(LifecycleTest, TellsWhyItCouldNotConnect) {
+    RIG_OR_SKIP();
+    const Network network;
+    constexpr ControlTransport tcp = 1, quic = 3;
+    const auto* hostname = "vpn.tellun.example";
+    const struct {
+        EngineFailure failure;
+        ControlTransport transport;
+        const char *hostname, *password;
+        peer::Faults faults;
+    } cases[] = {
+        {EngineFailureCredentials, tcp, hostname, "wrong", {}},
+        {EngineFailureUntrusted, tcp, "other.tellun.example", "password", {}}, // TLS refuses it
+        {EngineFailureUntrusted, quic, "other.tellun.example", "password", {}},
+        {EngineFailureUntrusted, tcp, hostname, "password", {.certificates = peer::CertificateFault::foreignRoot}},
+        {EngineFailureRefused, tcp, hostname, "password", {.status = 503}},
+        {EngineFailureNoAnswer, tcp, hostname, "password", {.silent = true}},
+        {EngineFailureNoAnswer, quic, hostname, "password", {.silent = true}},
+    };
+    for (const auto& [failure, transport, hostname, password, faults] : cases) {
+        network.peer->faults.set(faults);
+        ConnectOptions options = network.options();
+        options.dynamic_opts.server_hostname = hostname;
+        options.dynamic_opts.password = password;
+        options.dynamic_opts.server_timeout = 1;
+        options.dynamic_opts.transport = transport;
+        options.dynamic_opts.enable_control_transport_fallback = false;
+        const auto connect = [&] { return VPNClientConnect(options, &network.response); };
+        EXPECT_EQ(network.host([&] { return connect() == -1 ? VPNClientConnectFailure() : -1; }), failure)
+            << hostname << " " << password << " " << transport;
+    }
+}
+
 TEST(LifecycleTest, ADisconnectCutsEverythingShort) {
     RIG_OR_SKIP();
     Network network;

@@ -302,7 +302,9 @@ Result<> TlsEngine::failure() {
     }
     if (!alert_) return fail(transportError(TransportErrorCode::INTERNAL_ERROR, text));
     const long verified = SSL_get_verify_result(ssl_.get());
-    return fail(alertError(*alert_, verified == X509_V_OK ? "" : X509_verify_cert_error_string(verified)));
+    if (verified == X509_V_OK) return fail(alertError(*alert_));
+    const auto refusal = alertError(*alert_, X509_verify_cert_error_string(verified));
+    return fail(platform::Error::with(platform::http::UntrustedServer{}, refusal.text(), {refusal}));
 }
 
 } // namespace engine::quic

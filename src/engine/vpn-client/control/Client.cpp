@@ -33,11 +33,15 @@ std::int64_t withinTenYears(std::int64_t seconds) {
     return std::clamp(seconds, -tenYears, tenYears);
 }
 
+Result<> expectSuccess(const Response& response) {
+    if (response.status == 200) return {};
+    return fail(
+        platform::Error::with(Refusal{response.status}, "unexpected status code " + std::to_string(response.status)));
+}
+
 /// For requests whose answer says nothing but its status.
 Result<> expectSuccess(const Result<Response>& response) {
-    if (!response) return fail(response.error());
-    if (response->status != 200) return fail("unexpected status code " + std::to_string(response->status));
-    return {};
+    return response ? expectSuccess(*response) : fail(response.error());
 }
 
 } // namespace
@@ -134,7 +138,7 @@ Result<> Client::Check(const Context& context) { return expectSuccess(send(conte
 
 Result<SessionServerMessage> Client::handleSessionServerMessageResponse(const Context& context,
                                                                         const Response& response) {
-    if (response.status != 200) return fail("unexpected status code " + std::to_string(response.status));
+    if (auto accepted = expectSuccess(response); !accepted) return fail(accepted.error());
     auto message = coding::fromJson<SessionServerMessage>(platform::textOf(response.body));
     if (!message) return fail("unmarshal", message.error());
     log::Debug("Session server response received; Got rekey interval: {}, rekey grace period: {}",

@@ -20,6 +20,11 @@ using vpn_models::TransportType;
 /// The host's hook: sees every socket before it connects or binds. Its answer does not matter here.
 using ServerConnCallback = std::function<bool(int descriptor)>;
 
+/// A detail of the error when the server answers with another status than 200.
+struct Refusal {
+    int status = 0;
+};
+
 class Client {
 public:
     /// "new client: construct: %w"
