@@ -28,9 +28,11 @@ std::optional<NetworkConfiguration> readConfiguration(CallSite site = std::sourc
     return std::nullopt;
 }
 
+bool hasRouter(const NetworkInterface& interface) { return interface.router && !interface.router->address.empty(); }
+
 std::optional<std::string> physicalGateway(const NetworkConfiguration& configuration) {
     for (const NetworkInterface& interface : configuration.interfaces) {
-        if (interface.isTunnel || interface.type == InterfaceType::loopback || !interface.router) continue;
+        if (interface.isTunnel || interface.type == InterfaceType::loopback || !hasRouter(interface)) continue;
         logTunnelLine(
             fmt::format("Found physical gateway {} on interface {}", interface.router->address, interface.name));
         return interface.router->address;
@@ -114,7 +116,7 @@ std::optional<std::string> getDefaultGateway() {
             return router;
         }
     }
-    if (!primary->router) {
+    if (!hasRouter(*primary)) {
         logTunnelLine("Failed to get router for primary service", DiagLogFlag::error);
         return std::nullopt;
     }

@@ -147,7 +147,7 @@ private:
         nl_addr* router = rtnl_route_nh_get_gateway(hop);
         if (!router) router = rtnl_route_nh_get_via(hop);
         if (isIPv4)
-            interface.router = router ? std::optional(NetworkInterface::Router{textOf(router), {}}) : std::nullopt;
+            interface.router = NetworkInterface::Router{router ? textOf(router) : "", {}};
         else
             interface.ipv6Router = router ? std::optional(textOf(router)) : std::nullopt;
     }

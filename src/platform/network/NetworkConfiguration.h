@@ -17,7 +17,7 @@ struct NetworkInterface {
         bool isGlobal = false;
     };
     struct Router {
-        std::string address;
+        std::string address; // empty where everybody is reached directly, as over PPP
         std::optional<std::string> hardwareAddress; // once the kernel has talked to it
     };
 
