@@ -69,8 +69,8 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
             },
             [&](const command::Resume&) {
                 if (!tunnel) return reply(status(false));
-                tunnel->resumeVPN([completionHandler] {
-                    if (completionHandler) completionHandler(status(false));
+                tunnel->resumeVPN([this, completionHandler] {
+                    if (completionHandler) completionHandler(status(isPaused()));
                 });
             },
             [&](const command::GetStatus&) { reply(status(isPaused())); },

@@ -21,28 +21,18 @@ TellunReconnectionHandler::TellunReconnectionHandler(std::shared_ptr<TellunVPNCl
     : vpnClient_(std::move(vpnClient)), workQueue_("com.kestovane.tellun.reconnection", clock) {}
 
 platform::Closure TellunReconnectionHandler::request(const Parameters& with) {
-    pendingWork_.cancel();
-    return [weak = weak_from_this(), with, request = ++requests_] {
-        if (auto self = weak.lock()) self->reconnect(with, request);
+    return [weak = weak_from_this(), with, request = ++latest_] {
+        auto self = weak.lock();
+        if (self && request == self->latest_) self->reconnect(with, request);
     };
 }
 
 void TellunReconnectionHandler::scheduleReconnect(const Parameters& with) {
     logTunnelLine("Scheduling reconnect");
-    std::lock_guard guard(mutex_);
-    pendingWork_ = workQueue_.after(reconnectDelay, request(with));
+    workQueue_.after(reconnectDelay, request(with));
 }
 
-void TellunReconnectionHandler::performReconnect(const Parameters& with) {
-    std::lock_guard guard(mutex_);
-    workQueue_.async(request(with));
-}
-
-void TellunReconnectionHandler::cancelPendingWork() {
-    std::lock_guard guard(mutex_);
-    pendingWork_.cancel();
-    pendingWork_ = {};
-}
+void TellunReconnectionHandler::performReconnect(const Parameters& with) { workQueue_.async(request(with)); }
 
 void TellunReconnectionHandler::reconnect(const Parameters& with, unsigned request) {
     logTunnelLine("Reconnecting with server: " + with.dynamicOptions.serverHostname);
@@ -56,7 +46,7 @@ void TellunReconnectionHandler::reconnect(const Parameters& with, unsigned reque
     const ReconnectResult result = vpnClient_->reconnect(options);
     if (result.kind == ReconnectResult::error) {
         logTunnelLine("Reconnect failed", DiagLogFlag::error);
-        return fail(request);
+        return finish(std::nullopt, request);
     }
     apply(result, with, options.linkMTU, request);
 
@@ -85,27 +75,19 @@ void TellunReconnectionHandler::apply(const ReconnectResult& result, const Param
                           DiagLogFlag::error);
         auto self = weak.lock();
         if (!self) return;
-        self->workQueue_.async([weak, transport, request, isApplied = applied.has_value()] {
-            auto self = weak.lock();
-            if (self) isApplied ? self->finish(transport, request) : self->fail(request);
+        self->workQueue_.async([weak, used = applied ? std::optional(transport) : std::nullopt, request] {
+            if (auto self = weak.lock()) self->finish(used, request);
         });
     };
     tellDelegate([&](auto& manager) { manager.applyNetworkSettings(settings, whenApplied); });
 }
 
-bool TellunReconnectionHandler::isLatest(unsigned request) {
-    std::lock_guard guard(mutex_);
-    return request == requests_;
-}
-
-void TellunReconnectionHandler::finish(ControlTransportPreference usedTransport, unsigned request) {
-    if (!isLatest(request)) return;
-    if (!vpnClient_->checkTraffic()) return fail(request);
-    if (isLatest(request)) tellDelegate([&](auto& manager) { manager.reconnectDidSucceed(usedTransport); });
-}
-
-void TellunReconnectionHandler::fail(unsigned request) {
-    if (isLatest(request)) tellDelegate([](auto& manager) { manager.reconnectDidFail(); });
+void TellunReconnectionHandler::finish(std::optional<ControlTransportPreference> usedTransport, unsigned request) {
+    if (request != latest_) return; // the next one decides
+    const bool hasHelped = usedTransport && vpnClient_->checkTraffic();
+    if (request == latest_) finished_ = request;
+    tellDelegate(
+        [&](auto& manager) { hasHelped ? manager.reconnectDidSucceed(*usedTransport) : manager.reconnectDidFail(); });
 }
 
 void TellunReconnectionHandler::resetLinkMTUCandidate(const std::string& reason) {

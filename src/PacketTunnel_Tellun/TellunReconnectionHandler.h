@@ -5,11 +5,12 @@
 #include "PacketTunnel_Tellun/TellunVPNClient.h"
 #include "platform/tunnel/PacketTunnelProvider.h"
 
+#include <atomic>
 #include <mutex>
 
 namespace kestovane {
 
-/// Called on the handler's queue. While reconnects follow each other, only the last one's outcome is told.
+/// Called on the handler's queue.
 class TellunReconnectionHandlerDelegate {
 public:
     virtual ~TellunReconnectionHandlerDelegate() = default;
@@ -39,25 +40,24 @@ public:
 
     std::weak_ptr<TellunReconnectionHandlerDelegate> delegate;
 
-    /// In one second; takes the place of one that still waits.
+    /// In one second. Each request takes the place of those before it that haven't begun.
     virtual void scheduleReconnect(const Parameters& with);
     /// As soon as the queue is free.
     virtual void performReconnect(const Parameters& with);
-    /// Drops a delayed reconnect that has not begun. One that was to come at once stays.
-    virtual void cancelPendingWork();
+    /// No earlier request begins any more.
+    virtual void cancelPendingWork() { finished_ = ++latest_; }
+    /// Whether a reconnect is still to come: then the outcome of the one before says nothing.
+    bool isBusy() const { return finished_ != latest_; }
     /// Forgets a measured link MTU that waits for its confirmation.
     virtual void resetLinkMTUCandidate(const std::string& reason);
 
 private:
-    /// A reconnect in place of those before it; for a caller that has locked.
     platform::Closure request(const Parameters& with);
     void reconnect(const Parameters& with, unsigned request);
     void apply(const TellunVPNClient::ReconnectResult& result, const Parameters& parameters, std::int32_t linkMTU,
                unsigned request);
-    /// Checks that a reconnect has helped.
-    void finish(ControlTransportPreference usedTransport, unsigned request);
-    void fail(unsigned request);
-    bool isLatest(unsigned request);
+    /// Tells whether it has helped: something must answer. Without a transport it has failed already.
+    void finish(std::optional<ControlTransportPreference> usedTransport, unsigned request);
     void handleLinkMTUProbe(const TellunLinkMTUReprober::Outcome& outcome);
     TellunLinkMTUReprober& reprober();
     template <class F>
@@ -66,9 +66,8 @@ private:
     }
 
     std::shared_ptr<TellunVPNClient> vpnClient_;
-    std::mutex mutex_; // of the three below
-    platform::WorkItem pendingWork_;
-    unsigned requests_ = 0;
+    std::atomic<unsigned> latest_ = 0, finished_ = 0; // requests
+    std::mutex mutex_; // of the next one
     std::shared_ptr<TellunLinkMTUReprober> linkMTUReprober_;
     platform::Queue workQueue_; // last: its thread ends first
 };

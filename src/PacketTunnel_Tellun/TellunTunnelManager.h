@@ -24,7 +24,8 @@ class TellunTunnelPauseHandling {
 public:
     virtual ~TellunTunnelPauseHandling() = default;
     virtual void pauseVPN(std::uint64_t seconds) = 0;
-    /// The completion comes once no traffic leaves beside the VPN any more; it may still be connecting.
+    /// The completion comes once no traffic leaves beside the VPN any more, though it may still be connecting; or the
+    /// VPN is still paused then.
     virtual void resumeVPN(std::function<void()> completion) = 0;
     virtual void reconnectTunnel() = 0;
     virtual bool isPaused() const = 0;
@@ -171,8 +172,7 @@ private:
     void attemptSelfhealOrReconnect();
     void performFullClientRestart();
     void executeFullClientRestart();
-    void connectFreshSession(const std::string& reason, std::function<void()> whenTrafficIsIn = {});
-    void openFreshSession(const std::string& reason);
+    void connectFreshSession(const std::string& reason);
     void scheduleFullClientRestartRetry(const platform::Error& failure);
     std::optional<NetworkFingerprint> currentNetwork() const;
     /// Whether a reconnect comes by itself, soon after the machine woke up.

@@ -11,6 +11,12 @@ namespace kestovane {
 using platform::Context;
 using platform::Result;
 
+namespace {
+
+constexpr double resumeRetryDelay = 10; // seconds
+
+} // namespace
+
 bool TellunTunnelManager::whilePaused(const std::function<void()>& action) const {
     std::lock_guard guard(stateLock_);
     const bool isPaused = state_ == State::paused;
@@ -20,7 +26,7 @@ bool TellunTunnelManager::whilePaused(const std::function<void()>& action) const
 
 void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
     onSerialQueue([this, seconds] {
-        if (state_ == State::paused) return logTunnel("VPN already paused");
+        if (state_ == State::paused && !nextStep_) return logTunnel("VPN already paused");
         if (state_ == State::stopped) return;
         logTunnel("Pausing VPN for {}s", seconds);
         enter(State::paused, {.pausedUntil = surroundings_.clock.date() + static_cast<double>(seconds)});
@@ -77,12 +83,17 @@ void TellunTunnelManager::resumeVPN(std::function<void()> completion) {
         // While it is still paused: afterwards the blocker leaves the network settings to the VPN.
         if (s_.tunnelPreferences->isWebContentBlockerEnabled.get())
             s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
-        if (!session_->context()) { // the start is yet to come
-            enter(State::starting);
-            return session_->keepTrafficIn([completion](const auto&) { completion(); });
-        }
-        enter(State::connectingAnew);
-        connectFreshSession("Resume", completion);
+        enter(session_->context() ? State::connectingAnew : State::starting);
+        session_->keepTrafficIn(whileAlive([this, completion](const Result<>& kept) {
+            if (!kept && !TunnelSession::isPast(kept)) {
+                logTunnelError("Resume: failed to apply settings: {}", kept.error().text());
+                // Traffic still leaves outside the VPN, and whoever asks must hear it.
+                enter(State::paused, {.pausedUntil = surroundings_.clock.date() + resumeRetryDelay});
+                after(platform::fromSeconds(resumeRetryDelay), &TellunTunnelManager::pauseDidEnd);
+            }
+            completion();
+            if (kept && state_ == State::connectingAnew) connectFreshSession("Resume");
+        }));
     });
 }
 

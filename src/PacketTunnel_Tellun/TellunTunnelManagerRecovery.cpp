@@ -34,7 +34,10 @@ void TellunTunnelManager::scheduleReconnect() {
 }
 
 void TellunTunnelManager::performReconnect() {
-    if (auto parameters = beginReconnect("Reconnect")) s_.reconnectionHandler->performReconnect(*parameters);
+    auto parameters = beginReconnect("Reconnect");
+    if (!parameters) return;
+    parameters->reprobeLinkMTU = true; // something is wrong, perhaps that
+    s_.reconnectionHandler->performReconnect(*parameters);
 }
 
 std::optional<TellunReconnectionHandler::Parameters> TellunTunnelManager::beginReconnect(const char* name) {
@@ -65,11 +68,7 @@ TellunReconnectionHandler::Parameters TellunTunnelManager::makeReconnectionParam
 
 void TellunTunnelManager::reconnectDidSucceed(ControlTransportPreference usedTransport) {
     onSerialQueue([this, usedTransport] {
-        if (isPaused()) {
-            logTunnelWarning("Reconnect finished while paused — disconnecting client");
-            return session_->close();
-        }
-        if (state_ != State::reconnecting) return;
+        if (state_ != State::reconnecting || s_.reconnectionHandler->isBusy()) return;
         logTunnel("Reconnect succeeded - resuming no-net pinger");
         s_.vpnSessionInfoManager->setUsedTellunControlTransport(usedTransport);
         enter(State::connected);
@@ -80,7 +79,7 @@ void TellunTunnelManager::reconnectDidSucceed(ControlTransportPreference usedTra
 
 void TellunTunnelManager::reconnectDidFail() {
     onSerialQueue([this] {
-        if (!isAtRest() && state_ != State::reconnecting)
+        if ((!isAtRest() && state_ != State::reconnecting) || s_.reconnectionHandler->isBusy())
             return logTunnel("Reconnect failed, and another connection is to come");
         logTunnelError("Reconnect failed, escalating to full client restart");
         s_.reconnectionHandler->cancelPendingWork();
@@ -133,21 +132,14 @@ void TellunTunnelManager::executeFullClientRestart() {
     session_->close(whileAlive([this](const Result<>& closed) {
         if (TunnelSession::isPast(closed)) return;
         logTunnel("Full client restart: disconnect result Optional({})", closed.has_value());
-        connectFreshSession("Full client restart");
+        session_->keepTrafficIn(whileAlive([this](const Result<>& kept) {
+            if (kept) return connectFreshSession("Full client restart");
+            if (!TunnelSession::isPast(kept)) scheduleFullClientRestartRetry(kept.error());
+        }));
     }));
 }
 
-void TellunTunnelManager::connectFreshSession(const std::string& reason, std::function<void()> whenTrafficIsIn) {
-    session_->keepTrafficIn(whileAlive([this, reason, whenTrafficIsIn](const Result<>& kept) {
-        if (whenTrafficIsIn) whenTrafficIsIn();
-        if (TunnelSession::isPast(kept)) return;
-        if (kept) return openFreshSession(reason);
-        logTunnelError("{}: failed to apply settings: {}", reason, kept.error().text());
-        scheduleFullClientRestartRetry(kept.error());
-    }));
-}
-
-void TellunTunnelManager::openFreshSession(const std::string& reason) {
+void TellunTunnelManager::connectFreshSession(const std::string& reason) {
     const auto tunnel = surroundings_.acquireTunnel();
     if (!tunnel) {
         logTunnelError("{}: could not acquire tunnel fd", reason);

@@ -33,11 +33,6 @@ TunnelSession::Completion TunnelSession::answer(Completion completion) const {
 
 // MARK: what it is opened with
 
-void TunnelSession::prepare(TellunConnectionContext context) {
-    context_ = std::move(context);
-    isLinkMTUSettled_ = false;
-}
-
 void TunnelSession::useServer(const std::string& hostname, const std::string& address) {
     if (!context_) return;
     context_->serverIP = address;
@@ -46,19 +41,14 @@ void TunnelSession::useServer(const std::string& hostname, const std::string& ad
     options.serverAddress = address;
 }
 
-void TunnelSession::useLinkMTU(std::int32_t mtu) {
-    if (context_) context_->vpnOptions.dynamicOptions.linkMTU = mtu;
-    isLinkMTUSettled_ = true;
-}
-
 // MARK: the engine
 
 void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion completion) {
     context_->vpnOptions.tunName = tunnel.interfaceName;
-    onConnectionQueue([this, fd = tunnel.fd, context = *context_, isLinkMTUSettled = isLinkMTUSettled_, begun = epoch_,
+    onConnectionQueue([this, fd = tunnel.fd, context = *context_, begun = epoch_,
                        completion = answer(std::move(completion))]() mutable {
-        std::int32_t& linkMTU = context.vpnOptions.dynamicOptions.linkMTU;
-        if (!isLinkMTUSettled) linkMTU = settleLinkMTU(context);
+        const std::int32_t linkMTU = settleLinkMTU(context);
+        context.vpnOptions.dynamicOptions.linkMTU = linkMTU;
         const auto connected = connect(fd, context.vpnOptions);
         ownersQueue_->async([=, this, weak = weak_from_this()] {
             auto self = weak.lock();
@@ -70,6 +60,7 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
             use(makeNetworkSettings(connected->routingData, context.serverIP, context.dnsServers, linkMTU), completion);
         });
     });
+    context_->cachedLinkMTU.reset(); // later sessions measure it
 }
 
 void TunnelSession::use(const Settings& settings, Completion completion) {
@@ -136,7 +127,12 @@ void TunnelSession::close(Completion completion) {
 
 void TunnelSession::keepTrafficIn(Completion completion) {
     if (isTrafficIn_) return completion({});
-    request(settings_.value_or(Settings::nothingLeaves()), answer(std::move(completion)));
+    Settings settings = settings_.value_or(Settings::nothingLeaves());
+    request(settings, answer([this, settings, completion = std::move(completion)](const Result<>& kept) mutable {
+                if (kept || isPast(kept)) return completion(kept);
+                settings.dns.reset(); // names that can't be redirected are no reason to let traffic out
+                request(settings, answer(completion));
+            }));
 }
 
 void TunnelSession::request(const std::optional<Settings>& settings, Completion completion) {
@@ -148,7 +144,7 @@ void TunnelSession::request(const std::optional<Settings>& settings, Completion 
                 ownersQueue_->async([=, this] {
                     auto self = weak.lock();
                     if (!self || !applied || !settings) return;
-                    settings_ = settings;
+                    if (settings->dns) settings_ = settings;
                     isTrafficIn_ = number == requests_;
                 });
             completion(applied);

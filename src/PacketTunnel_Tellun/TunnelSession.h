@@ -26,9 +26,9 @@ public:
 
     // What it is opened with; nothing until it is prepared.
     const std::optional<TellunConnectionContext>& context() const { return context_; }
-    void prepare(TellunConnectionContext context);
+    void prepare(TellunConnectionContext context) { context_ = std::move(context); }
     void useServer(const std::string& hostname, const std::string& address);
-    void useLinkMTU(std::int32_t mtu);
+    void useLinkMTU(std::int32_t mtu) { context_->vpnOptions.dynamicOptions.linkMTU = mtu; }
 
     /// Connects the engine, in place of an earlier session, puts the new one's settings into force, and makes sure that
     /// something answers through it. After a failure nothing is connected.
@@ -65,7 +65,6 @@ private:
 
     unsigned epoch_ = 0;
     std::optional<TellunConnectionContext> context_;
-    bool isLinkMTUSettled_ = false;
     std::optional<Settings> settings_; // of the last session
     bool isTrafficIn_ = false; // for certain
     unsigned requests_ = 0; // for settings; the last one decides

@@ -163,12 +163,16 @@ std::string TunnelFixture::traffic() {
     platform::Queue::main().sync([] {}); // the engine's events go through it, and it has a clock of its own
     clock.advanceUntil([this] { return unanswered == 0; });
     clock.advance(30s);
+    if (pinger->isRunning) manager->noNetCheckSuccessful();
+    clock.settle();
     const auto settings = system->settings();
     const bool leadsToVpn = settings && settings->remoteAddress == "192.0.2.1";
     if (manager->isPaused() != (!leadsToVpn && !engine.isConnected))
         return std::string("WRONG: ") + (manager->isPaused() ? "paused" : "not paused") +
                (engine.isConnected ? ", connected, " : ", not connected, ") +
                (settings ? settings->remoteAddress : "no settings");
+    if (system->kind != (leadsToVpn ? FakeSystem::Kind::connected : FakeSystem::Kind::paused))
+        return "WRONG: the user is told something else";
     if (leadsToVpn) return engine.isConnected && !engine.isDnsOnly ? "vpn" : "WRONG: nobody carries the traffic";
     if (settings.has_value() != engine.isDnsOnly) return "WRONG: nobody answers names";
     return settings ? "direct, names filtered" : "direct";

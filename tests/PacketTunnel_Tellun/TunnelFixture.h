@@ -27,7 +27,7 @@ public:
         return nullptr;
     }
     static constexpr int exitStatus = 9; // a test that did not ask for the end must fail
-    void stateDidChange(const platform::tunnel::TunnelState&) override {}
+    void stateDidChange(const platform::tunnel::TunnelState& state) override { kind = state.kind; }
     [[noreturn]] void endProcess(const platform::Result<>& end) override;
 
     std::optional<platform::tunnel::NetworkSettings> settings();
@@ -35,6 +35,9 @@ public:
     std::atomic<int> failures = 0;
     std::atomic<int> flushes = 0;
     platform::tunnel::ProviderProtocol configuration;
+    /// What the user is told.
+    using Kind = platform::tunnel::TunnelState::Kind;
+    std::atomic<Kind> kind = Kind::connecting;
 
 private:
     std::mutex mutex_;

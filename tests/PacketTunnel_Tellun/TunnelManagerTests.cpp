@@ -99,6 +99,18 @@ TEST_F(TunnelManagerTest, AResumeLetsNothingOutUntilItIsConnected) {
     }
 }
 
+TEST_F(TunnelManagerTest, AResumeThatTheMachineRefusesIsNone) {
+    start();
+    manager->pauseVPN(3600);
+    traffic();
+    system->failures = 2; // without DNS servers, too
+    platform::Promise<> answered(clock);
+    manager->resumeVPN([answered] { answered.resolve(); });
+    ASSERT_TRUE(clock.advanceUntil([&] { return answered.isSettled(); }, 1s));
+    EXPECT_TRUE(manager->isPaused());
+    EXPECT_EQ(traffic(), "vpn"); // the next attempt
+}
+
 TEST_F(TunnelManagerTest, TheContentBlockerOfAPauseFollowsTheMachineToAnotherNetwork) {
     preferences->isWebContentBlockerEnabled.set(true);
     preferences->webContentBlockerCategories.set(4);
@@ -126,8 +138,17 @@ TEST_F(TunnelManagerTest, APauseBeforeOrDuringTheConnectHolds) {
         if (function == "connect") manager->pauseVPN(3600);
     };
     engine.connectResult = -1; // nobody minds any more
+    sessionInfo->setVpnSessionInfo(
+        std::make_shared<VpnSessionInfo>("id", KRVPNProtocol::tellun, TransportProtocol::udp, false, DARESettings{}),
+        std::source_location::current());
     EXPECT_EQ(start(), "");
     EXPECT_EQ(traffic(), "direct");
+    EXPECT_FALSE(sessionInfo->vpnSessionInfo()->firstConnectionDate);
+    engine.connectResult = 1;
+    engine.during = [](const auto&) {};
+    manager->resumeVPN();
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_TRUE(sessionInfo->vpnSessionInfo()->firstConnectionDate);
 }
 
 TEST_F(TunnelManagerTest, AResumeDuringTheConnectConnectsAnew) {
@@ -175,7 +196,9 @@ TEST_F(TunnelManagerTest, CommandsAtAnyMomentLeaveOneOfTheStatesWhole) {
         [&] { system->failures = 1 + one(2); },
     };
     // The engine takes its time, as it does in earnest.
-    engine.during = [](const auto&) {
+    engine.during = [this](const auto& function) {
+        const bool hasSession = function != "connect" && function != "reconnect";
+        EXPECT_TRUE(hasSession || system->kind != FakeSystem::Kind::connected) << function;
         const auto now = std::chrono::steady_clock::now().time_since_epoch().count();
         std::this_thread::sleep_for(now / 1000 % 4 * 500us);
     };
@@ -216,15 +239,18 @@ TEST_F(TunnelManagerTest, AFailedReconnectRestartsTheClient) {
 
 TEST_F(TunnelManagerTest, EndsTheProcessWhenNoRestartHelps) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    EXPECT_EXIT(
-        {
-            start();
-            engine.connectResult = engine.reconnectResult = -1;
-            manager->reconnectTunnel();
-            clock.advance(10min);
-        },
-        testing::ExitedWithCode(FakeSystem::exitStatus),
-        "lost: the server refuses this username or password after 7 connects"); // the start, a restart and 5 retries
+    const auto lose = [this](auto breakDown) {
+        start();
+        breakDown();
+        manager->reconnectTunnel();
+        clock.advance(10min);
+    };
+    // The start, a restart and 5 retries.
+    EXPECT_EXIT(lose([&] { engine.connectResult = engine.reconnectResult = -1; }),
+                testing::ExitedWithCode(FakeSystem::exitStatus), "lost: the server refuses .* after 7 connects");
+    // Each connects, and nothing comes through.
+    EXPECT_EXIT(lose([&] { engine.isNetworkAvailable = 2; }), testing::ExitedWithCode(FakeSystem::exitStatus),
+                "lost: .* block UDP after 7 connects");
 }
 
 TEST_F(TunnelManagerTest, WaitsForANetworkAsLongAsItTakes) {
@@ -291,6 +317,11 @@ TEST_F(TunnelManagerTest, AnotherNetworkLeadsToAReconnectAndTheSameDoesNot) {
     EXPECT_EQ(traffic(), "vpn");
     EXPECT_EQ(engine.calls("reconnect"), 2);
     EXPECT_EQ(engine.options().at("link_mtu"), "1400"); // measured anew
+
+    engine.linkMTU = 1390; // somewhere on the way
+    manager->reconnectTunnel();
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_EQ(engine.options().at("link_mtu"), "1390");
 }
 
 TEST_F(TunnelManagerTest, ReconnectsAfterSleepUnlessTheNetworkDoesSoFirst) {

@@ -125,6 +125,35 @@ TEST_F(Scenario, WaitsForTheLeaseWhereIPv6ComesFirst) {
     EXPECT_EQ(world.inTheClear(), "");
 }
 
+TEST_F(Scenario, SaysThatANetworkBlocksUdp) {
+    World world;
+    world.gateway.shell("nft 'table ip hotel { chain through { type filter hook forward priority 0; "
+                        "iifname eth1 meta l4proto udp drop; }; }'");
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.join("eth1");
+    world.leave("eth0");
+    EXPECT_TRUE(rig::eventually([&] { return world.run("status").find("seems to block UDP") != std::string::npos; }))
+        << world.story();
+    EXPECT_TRUE(world.tunnel->prints("the VPN is lost", 60s)) << world.story();
+    EXPECT_THAT(world.tunnel->output(), HasSubstr("seems to block UDP. Traffic now leaves outside it"));
+}
+
+// As over PPP, and on some virtual servers.
+TEST_F(Scenario, ComesBackInANetworkWithoutARouter) {
+    World world;
+    world.gateway.set("net/ipv4/conf/eth1/proxy_arp", "1"); // it answers for the whole internet
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.server->faults.set({.status = 503});
+    world.client.ip("link set eth1 up");
+    world.client.ip("route add default dev eth1 metric 200");
+    world.leave("eth0");
+    EXPECT_TRUE(rig::eventually([&] { return world.run("status").find("refuses") != std::string::npos; }))
+        << world.story();
+    world.server->faults.set({});
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
 TEST_F(Scenario, MovesToAnotherServerWhenItsOwnDies) {
     World world;
     world.profile["providerConfiguration"]["vanto_options"] = "1,0";
@@ -203,6 +232,21 @@ TEST_F(Scenario, SaysWhyItDoesNotConnect) {
     EXPECT_FALSE(world.connect());
     EXPECT_THAT(world.tunnel->output(),
                 HasSubstr("tellun-tunnel: not connected: the server refuses this username or password\n"));
+}
+
+TEST_F(Scenario, AResumeLetsNothingOutWhenItsSettingsAreRefused) {
+    World world;
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.run("send pause 300");
+    EXPECT_EQ(world.traffic(world.gateway), "") << world.story();
+    world.client.shell("mount -o remount,ro,bind /etc/resolv.conf");
+    EXPECT_EQ(world.run("send resume"), "{\"isPaused\":false}\n");
+    world.inTheClear(); // from here on
+    EXPECT_TRUE(rig::eventually([&] { return world.run("status").find("Read-only file system") != std::string::npos; }))
+        << world.story();
+    world.client.shell("mount -o remount,rw,bind /etc/resolv.conf");
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
 }
 
 TEST_F(Scenario, SaysThatTheVpnIsLostWhenItsServerRefusesItForLong) {
