@@ -22,7 +22,7 @@ namespace {
 
 constexpr auto firstDelay = 2s, longestDelay = 60s;
 constexpr auto goodRun = 60s;       // a connection that lasted so long begins a new count
-constexpr auto longestEnd = 8s;     // of the tunnel's process; it has limits of its own, which are shorter
+constexpr auto longestEnd = 6s;     // of the tunnel's process; it has limits of its own, which are shorter
 constexpr auto longestTidying = 3s; // after a tunnel's end
 constexpr auto longestStop = longestEnd + 2 * longestTidying;
 
@@ -125,8 +125,9 @@ int Supervisor::run(const TunnelExtension& extension) {
     }
 }
 
-/// Returns when the tunnel's process has ended.
+/// Returns when the tunnel's process has ended, or nobody waits for it any more.
 void Supervisor::runProcess(const TunnelExtension& extension, std::optional<Duration> delay) {
+    lock_.killTunnel(); // the one before
     record_->connected = never;
     record_->isEnding = record_->isOver = false;
     record_->setLoss("");
@@ -143,7 +144,6 @@ void Supervisor::runProcess(const TunnelExtension& extension, std::optional<Dura
         (new TunnelHost(places_, device_.get(), *filter_, *record_))->run(extension, delay);
     }
     waitFor(process);
-    lock_.killTunnel();
 }
 
 /// Returns when the process has ended, or has to, and in the guard when that takes over. Passes the wish to end on.

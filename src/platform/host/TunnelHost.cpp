@@ -11,6 +11,7 @@
 #include "platform/packets/Tun.h"
 
 #include <cmath>
+#include <limits>
 #include <mutex>
 
 namespace platform::host {
@@ -20,7 +21,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int providerFailed = 2; // the system's number for the reason of a stop
-constexpr auto longestStop = 3s, longestGoodbye = 2s;
+constexpr auto longestStop = 2s, longestGoodbye = 2s;
 
 ControlReply replyWith(ControlReply::Kind kind, std::string_view text) {
     const ByteView bytes = bytesOf(text);
@@ -127,7 +128,10 @@ std::string TunnelHost::state() const {
         return fmt::format("connecting again{}{}; no traffic leaves outside the VPN",
                            state->obstacle.empty() ? "" : ": ", state->obstacle);
     case tunnel::TunnelState::Kind::paused:
-        return fmt::format("paused for {:.0f} s: traffic leaves outside the VPN", std::ceil(record_.pauseLeft()));
+        const double left = std::ceil(record_.pauseLeft()); // 2^64 for the longest pause, as it has no number before
+        return fmt::format("paused for {} s: traffic leaves outside the VPN",
+                           left < 0x1p64 ? static_cast<std::uint64_t>(left)
+                                         : std::numeric_limits<std::uint64_t>::max());
     }
     return "connected";
 }
