@@ -69,6 +69,7 @@ std::string explanation(const TellunVPNClient::DynamicOptions& options) {
     case EngineFailureUntrusted: return "the server's certificates aren't trusted";
     case EngineFailureCredentials: return "the server refuses this username or password";
     case EngineFailureRefused: return "the server refuses the connection";
+    case EngineFailureNoNetwork: return "no network leads to the server";
     default: return "the connection to the server failed";
     }
 }

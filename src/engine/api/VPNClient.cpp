@@ -27,9 +27,10 @@ EngineFailure failureOf(const platform::Error& error) {
     if (const auto* refusal = error.as<engine::control::Refusal>())
         return refusal->status == 401 || refusal->status == 403 ? EngineFailureCredentials : EngineFailureRefused;
     if (error.as<platform::http::UntrustedServer>()) return EngineFailureUntrusted;
-    const int unreachable[] = {ECONNREFUSED, ECONNRESET, EHOSTUNREACH, ENETUNREACH, ETIMEDOUT};
     const auto isReason = [&](int number) { return error.is(platform::posixError(number)); };
-    if (error.is(platform::ErrDeadlineExceeded) || std::ranges::any_of(unreachable, isReason))
+    if (isReason(ENETUNREACH)) return EngineFailureNoNetwork;
+    const int unanswered[] = {ECONNREFUSED, ECONNRESET, EHOSTUNREACH, ETIMEDOUT};
+    if (error.is(platform::ErrDeadlineExceeded) || std::ranges::any_of(unanswered, isReason))
         return EngineFailureNoAnswer;
     return EngineFailureUnknown;
 }

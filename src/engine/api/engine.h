@@ -68,10 +68,11 @@ typedef struct DynamicConnectionOptions {
 /* Why a client couldn't connect. */
 enum EngineFailure {
     EngineFailureUnknown = 0,
-    EngineFailureNoAnswer = 1,    /* the server is silent, or out of reach */
+    EngineFailureNoAnswer = 1,    /* the server is silent */
     EngineFailureUntrusted = 2,   /* it can't prove who it is */
     EngineFailureCredentials = 3, /* it refuses the username or the password */
-    EngineFailureRefused = 4      /* it refuses for another reason */
+    EngineFailureRefused = 4,     /* it refuses for another reason */
+    EngineFailureNoNetwork = 5    /* no network leads to it */
 };
 
 enum { EngineMostWorkers = 64 };
