@@ -1,6 +1,7 @@
 #include "AsyncVanto/Atomic.h"
 #include "AsyncVanto/DispatchQueue.h"
 #include "AsyncVanto/Throttler.h"
+#include "clock/VirtualClock.h"
 
 #include <gtest/gtest.h>
 

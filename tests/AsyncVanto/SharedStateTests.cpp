@@ -2,6 +2,7 @@
 #include "AsyncVanto/PendingTask.h"
 #include "AsyncVanto/QueueProtectedArray.h"
 #include "AsyncVanto/TaskBag.h"
+#include "clock/VirtualClock.h"
 #include "coding/Json.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,6 @@
 #include "DNSProxyShared/DNSProxyPacketTunnelManager.h"
 
+#include "clock/VirtualClock.h"
 #include "platform/Dial.h"
 #include "platform/Task.h"
 

@@ -2,6 +2,7 @@
 
 #include "BundleUtils/BuildFlavour.h"
 #include "TemporaryFolder.h"
+#include "clock/VirtualClock.h"
 #include "platform/Bundle.h"
 #include "platform/Clock.h"
 

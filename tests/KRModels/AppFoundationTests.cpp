@@ -5,6 +5,7 @@
 #include "KRModels/AppFoundation/PromiseHelpers.h"
 #include "KRModels/AppFoundation/StringHelpers.h"
 #include "KRModels/AppFoundation/UuidBridges.h"
+#include "clock/VirtualClock.h"
 #include "platform/SystemNotifications.h"
 
 #include <gtest/gtest.h>

@@ -4,6 +4,7 @@
 #include "KRModels/connection/VPNServerHostname.h"
 #include "KRModels/connection/VpnSessionInfo.h"
 #include "KRModels/connection/VpnSettingsKey.h"
+#include "clock/VirtualClock.h"
 #include "platform/Deployment.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,7 @@
 #include "KRModels/AppFoundation/Notification.h"
 #include "KRModels/AppFoundation/NotificationName.h"
 #include "PacketTunnel_Tellun/TunnelIpRotatorEventsCounterListener.h"
+#include "clock/VirtualClock.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,5 @@
 #include "PacketTunnel_Tellun/TunnelVpnSessionInfoManager.h"
+#include "clock/VirtualClock.h"
 
 #include <gtest/gtest.h>
 

@@ -6,6 +6,7 @@
 #include "PacketTunnel_Tellun/TellunWebContentBlockerManager.h"
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
 #include "ScriptedEngine.h"
+#include "clock/VirtualClock.h"
 
 #include <gmock/gmock.h>
 

@@ -1,3 +1,4 @@
+#include "clock/VirtualClock.h"
 #include "platform/Channel.h"
 #include "platform/NotificationCenter.h"
 #include "platform/Task.h"

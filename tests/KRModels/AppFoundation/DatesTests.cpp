@@ -3,6 +3,7 @@
 #include "KRModels/AppFoundation/Dates.h"
 #include "KRModels/AppFoundation/Timestamp.h"
 #include "TemporaryFolder.h"
+#include "clock/VirtualClock.h"
 #include "platform/Bundle.h"
 
 #include <fstream>

@@ -2,6 +2,7 @@
 #include "KRModels/app/DecodingResult.h"
 #include "KRModels/app/DispatchTimeChrono.h"
 #include "KRModels/app/OnboardingProductConfig.h"
+#include "clock/VirtualClock.h"
 
 #include <gtest/gtest.h>
 

@@ -8,6 +8,7 @@
 #include "KRModels/locations/RestrictedIPDecryptor.h"
 #include "KRModels/locations/WidgetCluster.h"
 #include "Locations.h"
+#include "clock/VirtualClock.h"
 
 #include <gmock/gmock.h>
 

@@ -2,6 +2,7 @@
 
 #include "PacketTunnel_Tellun/network/UDPSessionDNSResolver.h"
 #include "Released.h"
+#include "clock/VirtualClock.h"
 #include "peer/dns/Resolver.h"
 #include "platform/Deployment.h"
 #include "platform/network/InterfaceUdpSession.h"

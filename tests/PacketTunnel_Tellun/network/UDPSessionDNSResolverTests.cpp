@@ -2,6 +2,7 @@
 
 #include "PacketTunnel_Tellun/dns/Message.h"
 #include "Released.h"
+#include "clock/VirtualClock.h"
 #include "platform/Channel.h"
 
 #include <gtest/gtest.h>

@@ -2,6 +2,7 @@
 // A client and servers in a network of their own, for tests that drive the engine as a host does.
 
 #include "Host.h"
+#include "clock/VirtualClock.h"
 #include "engine/vpn-client/Client.h"
 #include "peer/Peer.h"
 #include "platform/Channel.h"

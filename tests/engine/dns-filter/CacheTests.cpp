@@ -1,5 +1,6 @@
 #include "engine/dns-filter/Cache.h"
 
+#include "clock/VirtualClock.h"
 #include "platform/Deployment.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+#include "clock/VirtualClock.h"
 #include "engine/dns/DNSClient.h"
 #include "peer/dns/Resolver.h"
 #include "platform/Channel.h"

@@ -1,3 +1,4 @@
+#include "clock/VirtualClock.h"
 #include "coding/Text.h"
 #include "engine/log/Logger.h"
 #include "engine/vpn-client/RekeyWorker.h"

@@ -1,6 +1,7 @@
 #include "engine/quic/crypto/TokenGenerator.h"
 
 #include "Hex.h"
+#include "clock/VirtualClock.h"
 #include "engine/quic/crypto/PacketProtection.h"
 
 #include <gtest/gtest.h>

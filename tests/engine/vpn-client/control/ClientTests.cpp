@@ -1,5 +1,6 @@
 #include "engine/vpn-client/control/Client.h"
 
+#include "clock/VirtualClock.h"
 #include "engine/log/Logger.h"
 #include "peer/Peer.h"
 

@@ -1,3 +1,4 @@
+#include "clock/VirtualClock.h"
 #include "engine/quic/support/QuicServer.h"
 #include "engine/vpn-client/event/EventQueue.h"
 #include "engine/vpn-client/status/NetworkStatus.h"
