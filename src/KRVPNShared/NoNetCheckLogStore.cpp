@@ -5,10 +5,10 @@
 #include "coding/IsoDate.h"
 #include "platform/Bundle.h"
 #include "platform/Descriptor.h"
+#include "platform/Number.h"
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cmath>
 #include <fcntl.h>
 #include <fstream>
@@ -89,14 +89,6 @@ std::optional<std::array<std::string_view, columnCount>> columns(std::string_vie
     return fields;
 }
 
-std::optional<std::int64_t> number(std::string_view text) {
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    std::int64_t value = 0;
-    const auto [last, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || last != text.data() + text.size()) return std::nullopt;
-    return value;
-}
-
 std::optional<std::int64_t> average(std::span<const std::int64_t> values) {
     if (values.empty()) return std::nullopt;
     return std::llround(std::accumulate(values.begin(), values.end(), 0.0) / static_cast<double>(values.size()));
@@ -118,8 +110,8 @@ public:
         std::int64_t failed = 0;
         std::vector<std::int64_t> latencies;
         for (std::size_t i = 1; i + 1 < columnCount; i += 2) {
-            failed += number((*fields)[i]) == 100;
-            if (auto latency = number((*fields)[i + 1])) latencies.push_back(*latency);
+            failed += platform::signedNumberIn<std::int64_t>((*fields)[i]) == 100;
+            if (auto latency = platform::signedNumberIn<std::int64_t>((*fields)[i + 1])) latencies.push_back(*latency);
         }
         ++stats_.roundCount;
         stats_.successfulRoundCount += failed < destinationCount;

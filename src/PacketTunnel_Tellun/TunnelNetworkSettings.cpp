@@ -1,8 +1,8 @@
 #include "PacketTunnel_Tellun/TunnelNetworkSettings.h"
 
 #include "KRModels/AppFoundation/Constants.h"
+#include "platform/Number.h"
 
-#include <charconv>
 #include <fmt/format.h>
 #include <ranges>
 
@@ -13,11 +13,8 @@ using namespace platform::tunnel;
 std::string networkAddress(const std::string& address, int prefixLength) {
     std::vector<std::uint32_t> bytes;
     for (auto piece : std::views::split(address, '.')) {
-        std::string_view text(piece.begin(), piece.end());
-        if (text.starts_with('+')) text.remove_prefix(1);
-        std::uint8_t byte = 0;
-        auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), byte);
-        if (!text.empty() && error == std::errc() && end == text.data() + text.size()) bytes.push_back(byte);
+        if (const auto byte = platform::signedNumberIn<std::uint8_t>(std::string_view(piece.begin(), piece.end())))
+            bytes.push_back(*byte);
     }
     if (bytes.size() != 4 || prefixLength < 0 || prefixLength > 32) return address;
     const std::uint32_t whole = bytes[0] << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];

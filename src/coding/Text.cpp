@@ -1,5 +1,7 @@
 #include "coding/Text.h"
 
+#include "platform/Number.h"
+
 #include <array>
 #include <charconv>
 
@@ -69,8 +71,9 @@ std::optional<platform::Bytes> fromHex(std::string_view text) {
     if (text.size() % 2) return std::nullopt;
     platform::Bytes bytes(text.size() / 2);
     for (std::size_t i = 0; i < bytes.size(); ++i) {
-        auto [end, error] = std::from_chars(text.data() + 2 * i, text.data() + 2 * i + 2, bytes[i], 16);
-        if (error != std::errc() || end != text.data() + 2 * i + 2) return std::nullopt;
+        const auto byte = platform::numberIn<std::uint8_t>(text.substr(2 * i, 2), 16);
+        if (!byte) return std::nullopt;
+        bytes[i] = *byte;
     }
     return bytes;
 }

@@ -1,12 +1,12 @@
 #include "platform/Dial.h"
 
 #include "platform/Background.h"
+#include "platform/Number.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cctype>
 #include <cerrno>
-#include <charconv>
 #include <netdb.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -141,14 +141,10 @@ Result<in_addr> resolveHost(const std::string& host) {
 }
 
 Result<sockaddr_in> resolve(const std::string& hostAndPort, const Context& context) {
-    std::size_t colon = hostAndPort.rfind(':');
-    std::uint16_t port = 0;
-    if (colon != hostAndPort.npos) {
-        const char* end = hostAndPort.data() + hostAndPort.size();
-        auto [last, error] = std::from_chars(hostAndPort.data() + colon + 1, end, port);
-        if (error != std::errc() || last != end) colon = hostAndPort.npos;
-    }
-    if (colon == hostAndPort.npos) return fail("\"" + hostAndPort + "\" is no host with a port");
+    const std::size_t colon = hostAndPort.rfind(':');
+    std::optional<std::uint16_t> port;
+    if (colon != hostAndPort.npos) port = numberIn<std::uint16_t>(std::string_view(hostAndPort).substr(colon + 1));
+    if (!port) return fail("\"" + hostAndPort + "\" is no host with a port");
 
     const std::string name = hostAndPort.substr(0, colon);
     Result<in_addr> host;
@@ -159,7 +155,7 @@ Result<sockaddr_in> resolve(const std::string& hostAndPort, const Context& conte
     if (!host) return fail(host.error());
     sockaddr_in address{};
     address.sin_family = AF_INET;
-    address.sin_port = htons(port);
+    address.sin_port = htons(*port);
     address.sin_addr = *host;
     return address;
 }

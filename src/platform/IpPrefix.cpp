@@ -1,8 +1,9 @@
 #include "platform/IpPrefix.h"
 
+#include "platform/Number.h"
+
 #include <arpa/inet.h>
 #include <bit>
-#include <charconv>
 #include <cstring>
 
 namespace platform {
@@ -11,14 +12,12 @@ std::optional<IpPrefix> IpPrefix::parse(const std::string& text) {
     const std::size_t slash = text.find('/');
     if (slash == text.npos) return std::nullopt;
     const std::string address = text.substr(0, slash);
-    const char* end = text.data() + text.size();
-    IpPrefix prefix{AF_INET};
-    const auto [last, error] = std::from_chars(text.data() + slash + 1, end, prefix.length);
+    IpPrefix prefix{AF_INET, numberIn<int>(std::string_view(text).substr(slash + 1)).value_or(-1)};
     if (::inet_pton(AF_INET, address.c_str(), prefix.address.data()) != 1) {
         prefix.family = AF_INET6;
         if (::inet_pton(AF_INET6, address.c_str(), prefix.address.data()) != 1) return std::nullopt;
     }
-    if (error != std::errc() || last != end || prefix.length < 0 || prefix.length > prefix.bits()) return std::nullopt;
+    if (prefix.length < 0 || prefix.length > prefix.bits()) return std::nullopt;
     return prefix;
 }
 

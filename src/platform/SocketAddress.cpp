@@ -1,8 +1,9 @@
 #include "platform/SocketAddress.h"
 
+#include "platform/Number.h"
+
 #include <algorithm>
 #include <arpa/inet.h>
-#include <charconv>
 #include <cstring>
 #include <net/if.h>
 #include <netdb.h>
@@ -11,16 +12,8 @@ namespace platform {
 
 namespace {
 
-template <class Number>
-std::optional<Number> numberIn(std::string_view text) {
-    Number number = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return number;
-}
-
 std::uint32_t zoneIndex(const std::string& zone) {
-    auto number = numberIn<std::uint32_t>(zone.starts_with('+') ? std::string_view(zone).substr(1) : zone);
+    const auto number = signedNumberIn<std::uint32_t>(zone);
     return number ? *number : if_nametoindex(zone.c_str());
 }
 

@@ -1,7 +1,7 @@
 #include "KRModels/AppFoundation/KRSemanticVersion.h"
 
 #include "BundleUtils/BundleUtils.h"
-#include "KRModels/AppFoundation/StringHelpers.h"
+#include "platform/Number.h"
 
 #include <algorithm>
 #include <iostream>
@@ -41,7 +41,7 @@ std::string joined(const std::vector<std::string>& parts) {
 
 /// Numbers come first, by value; texts follow, by their characters.
 std::weak_ordering comparePart(const std::string& a, const std::string& b) {
-    const auto left = parsedNumber<std::int64_t>(a), right = parsedNumber<std::int64_t>(b);
+    const auto left = platform::signedNumberIn<std::int64_t>(a), right = platform::signedNumberIn<std::int64_t>(b);
     if (left && right) return *left <=> *right;
     if (left || right) return left ? std::weak_ordering::less : std::weak_ordering::greater;
     return a <=> b;
@@ -67,7 +67,7 @@ std::optional<KRSemanticVersion> KRSemanticVersion::parse(std::string_view text)
     if (core.size() != 3) return std::nullopt;
     std::int64_t* const numbers[] = {&version.major, &version.minor, &version.patch};
     for (std::size_t i = 0; i < core.size(); ++i) {
-        const auto number = parsedNumber<std::int64_t>(core[i]);
+        const auto number = platform::signedNumberIn<std::int64_t>(core[i]);
         const bool isPlain = core[i].find_first_not_of(digits) == core[i].npos;
         if (!number || !isPlain || (core[i].size() > 1 && core[i][0] == '0')) return std::nullopt;
         *numbers[i] = *number;
@@ -124,7 +124,7 @@ bool KRSemanticVersion::isEarlierBuild(const KRSemanticVersion& than) const {
 std::optional<KRSemanticVersion> KRSemanticVersionable::semanticVersion() const {
     auto version = KRSemanticVersion::parse(versionString().value_or(""));
     if (!version) return std::nullopt;
-    return version->settingBuild(parsedNumber<std::int64_t>(buildString().value_or("")).value_or(0));
+    return version->settingBuild(platform::signedNumberIn<std::int64_t>(buildString().value_or("")).value_or(0));
 }
 
 namespace {

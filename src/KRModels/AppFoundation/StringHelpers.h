@@ -3,7 +3,6 @@
 // are no UTF-8 count as U+FFFD.
 
 #include <array>
-#include <charconv>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -52,16 +51,6 @@ std::optional<std::string> substring(const std::string&, TextRange);
 
 /// Text from a field of fixed size, as system structures have them; zero bytes within `length` stay.
 std::string stringFrom(std::string_view tupleOfCChars, std::size_t length);
-
-/// The whole text as a decimal number, with or without a sign; nothing when it is none or does not fit.
-template <class T>
-std::optional<T> parsedNumber(std::string_view text) {
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    T value{};
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return value;
-}
 
 /// Whole milliseconds, truncated; nothing when they do not fit.
 std::optional<std::int64_t> toMilliseconds(double seconds);

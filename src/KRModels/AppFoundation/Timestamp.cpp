@@ -2,9 +2,9 @@
 
 #include "coding/IsoDate.h"
 #include "coding/Json.h"
+#include "platform/Number.h"
 
 #include <algorithm>
-#include <charconv>
 
 std::optional<platform::Date> kestovane::getDateFromTimestamp(std::string_view text) {
     constexpr std::size_t point = std::string_view("2024-05-01T10:20:30").size();
@@ -12,9 +12,7 @@ std::optional<platform::Date> kestovane::getDateFromTimestamp(std::string_view t
     const std::size_t end = std::min(text.find_first_not_of("0123456789", point + 1), text.size());
     auto date = coding::fromIsoText(std::string(text.substr(0, point)).append(text.substr(end)));
     if (!date || end == point + 1) return std::nullopt;
-    double fraction = 0;
-    std::from_chars(text.data() + point, text.data() + end, fraction);
-    return *date + fraction;
+    return *date + platform::numberIn<double>(text.substr(point, end - point)).value_or(0);
 }
 
 using kestovane::Timestamp;

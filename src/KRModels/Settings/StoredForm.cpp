@@ -1,8 +1,8 @@
 #include "KRModels/Settings/StoredForm.h"
 
-#include "KRModels/AppFoundation/StringHelpers.h"
 #include "KRModels/Settings/CoreLogger.h"
 #include "coding/Text.h"
+#include "platform/Number.h"
 #include "platform/TypeName.h"
 
 #include <algorithm>
@@ -40,14 +40,14 @@ std::optional<bool> StoredForm<bool>::load(const platform::Property& stored) {
 }
 
 std::optional<std::int64_t> StoredForm<std::int64_t>::load(const platform::Property& stored) {
-    if (const auto* text = stored.as<std::string>()) return parsedNumber<std::int64_t>(*text);
+    if (const auto* text = stored.as<std::string>()) return platform::signedNumberIn<std::int64_t>(*text);
     if (const auto* real = stored.as<double>(); real && std::abs(*real) < 0x1p63)
         return static_cast<std::int64_t>(*real);
     return stored.number<std::int64_t>();
 }
 
 std::optional<double> StoredForm<double>::load(const platform::Property& stored) {
-    if (const auto* text = stored.as<std::string>()) return parsedNumber<double>(*text);
+    if (const auto* text = stored.as<std::string>()) return platform::signedNumberIn<double>(*text);
     return stored.number<double>();
 }
 

@@ -1,7 +1,7 @@
 #include "KRModels/app/IncomingURL.h"
 
-#include "KRModels/AppFoundation/StringHelpers.h"
 #include "KRModels/app/UrlParts.h"
+#include "platform/Number.h"
 
 #include <algorithm>
 
@@ -96,7 +96,7 @@ std::optional<IncomingURL::AutomationPauseCredentials>
 IncomingURL::AutomationPauseCredentials::parse(std::string_view url) {
     const auto parts = partsFor<AutomationPauseCredentials>(url);
     if (!parts || parts->pathComponents.empty()) return std::nullopt;
-    auto seconds = parsedNumber<std::int64_t>(parts->pathComponents.back());
+    auto seconds = platform::signedNumberIn<std::int64_t>(parts->pathComponents.back());
     return seconds ? std::optional(AutomationPauseCredentials{*seconds}) : std::nullopt;
 }
 

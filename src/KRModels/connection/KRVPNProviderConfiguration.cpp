@@ -1,9 +1,9 @@
 #include "KRModels/connection/KRVPNProviderConfiguration.h"
 
 #include "KRModels/connection/VpnSettingsKey.h"
+#include "platform/Number.h"
 #include "platform/Overloaded.h"
 
-#include <charconv>
 #include <ranges>
 
 namespace kestovane {
@@ -33,12 +33,6 @@ std::optional<T> number(const Property* value) {
 }
 
 bool isPlainNumber(const std::string& text) { return text.find_first_not_of("0123456789") == text.npos; }
-
-std::optional<std::uint8_t> smallNumber(const std::string& text) {
-    std::uint8_t value = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return error == std::errc() && end == text.data() + text.size() ? std::optional(value) : std::nullopt;
-}
 
 /// Connected, or on the way, by hand: the system would not have done it.
 bool isUpByHand(const VpnProfile& profile) {
@@ -105,11 +99,11 @@ Options Options::parse(const std::optional<std::string>& rawValue, const VpnProf
     if (!pieces.empty() && !isPlainNumber(pieces.front())) pieces.erase(pieces.begin());
 
     if (!pieces.empty() && !(profile && isUpByHand(*profile))) {
-        if (auto raw = smallNumber(pieces.front()))
+        if (auto raw = platform::numberIn<std::uint8_t>(pieces.front()))
             options.connectOnDemandOption =
                 coding::fromRaw<KRVPNConnectOnDemandOption>(*raw).value_or(KRVPNConnectOnDemandOption::off);
     }
-    if (pieces.size() > 1) options.isVallorinEnabled = smallNumber(pieces[1]).value_or(0) != 0;
+    if (pieces.size() > 1) options.isVallorinEnabled = platform::numberIn<std::uint8_t>(pieces[1]).value_or(0) != 0;
     return options;
 }
 

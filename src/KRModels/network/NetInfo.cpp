@@ -1,5 +1,7 @@
 #include "KRModels/network/NetInfo.h"
 
+#include "platform/Number.h"
+
 #include <algorithm>
 #include <arpa/inet.h>
 #include <bit>
@@ -60,14 +62,11 @@ std::optional<NetInfo> NetInfo::from(std::optional<std::string> name, std::strin
 std::optional<NetInfo> NetInfo::fromCIDR(const std::string& cidr) {
     const std::size_t slash = cidr.find('/');
     if (slash == cidr.npos) return std::nullopt;
-    std::string ip = cidr.substr(0, slash), digits = cidr.substr(slash + 1);
-    if (digits.starts_with('+')) digits.erase(0, 1);
-    std::uint64_t length = 0; // so that a minus sign is no part of it
-    const char* end = digits.data() + digits.size();
-    const auto [last, error] = std::from_chars(digits.data(), end, length);
-    if (error != std::errc() || last != end) return std::nullopt;
+    std::string ip = cidr.substr(0, slash);
+    const auto length = platform::signedNumberIn<std::uint64_t>(cidr.substr(slash + 1));
+    if (!length) return std::nullopt;
     const bool isIPv4 = ip.find(':') == ip.npos;
-    return from(std::nullopt, std::move(ip), netmaskText(std::min<std::uint64_t>(length, 128), isIPv4));
+    return from(std::nullopt, std::move(ip), netmaskText(std::min<std::uint64_t>(*length, 128), isIPv4));
 }
 
 std::size_t NetInfo::cidr() const {

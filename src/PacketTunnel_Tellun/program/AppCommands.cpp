@@ -1,9 +1,9 @@
 #include "PacketTunnel_Tellun/program/AppCommands.h"
 
 #include "coding/Json.h"
+#include "platform/Number.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
 namespace kestovane {
@@ -17,12 +17,8 @@ namespace {
 
 template <class T>
 Result<T> number(const std::string& text, const char* expected) {
-    T value = 0;
-    const char* end = text.data() + text.size();
-    auto [last, error] = std::from_chars(text.data(), end, value);
-    if (error != std::errc() || last != end || text.empty())
-        return fail(fmt::format("\"{}\": expected {}", text, expected));
-    return value;
+    if (const auto value = platform::numberIn<T>(text)) return *value;
+    return fail(fmt::format("\"{}\": expected {}", text, expected));
 }
 
 constexpr const char* categories = "the categories' mask, a whole number";

@@ -1,7 +1,8 @@
 #include "platform/http/Url.h"
 
+#include "platform/Number.h"
+
 #include <algorithm>
-#include <charconv>
 
 namespace platform::http {
 
@@ -63,12 +64,11 @@ Result<std::string> unescape(std::string_view text, bool inQuery) {
         } else if (text[i] != '%') {
             plain += text[i];
         } else {
-            unsigned char byte = 0;
-            std::string_view digits = text.substr(i + 1, 2);
-            auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), byte, 16);
-            if (digits.size() != 2 || error != std::errc() || end != digits.data() + 2)
+            const std::string_view digits = text.substr(i + 1, 2);
+            const auto byte = numberIn<unsigned char>(digits, 16);
+            if (digits.size() != 2 || !byte)
                 return fail("invalid URL escape \"" + std::string(text.substr(i, 3)) + "\"");
-            plain += static_cast<char>(byte);
+            plain += static_cast<char>(*byte);
             i += 2;
         }
     }

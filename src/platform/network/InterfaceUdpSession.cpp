@@ -1,11 +1,11 @@
 #include "platform/network/InterfaceUdpSession.h"
 
 #include "platform/Dial.h"
+#include "platform/Number.h"
 #include "platform/Queue.h"
 #include "platform/network/InterfaceBinding.h"
 
 #include <atomic>
-#include <charconv>
 #include <net/if.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -72,11 +72,9 @@ private:
     }
 
     void connect() {
-        std::uint16_t port = 0;
-        const char* end = port_.data() + port_.size();
-        auto [last, error] = std::from_chars(port_.data(), end, port);
-        auto address = SocketAddress::from(host_, port);
-        if (error != std::errc() || last != end || !address) return change(State::failed);
+        const auto port = numberIn<std::uint16_t>(port_);
+        const auto address = SocketAddress::from(host_, port.value_or(0));
+        if (!port || !address) return change(State::failed);
 
         auto socket = dialUdp(*address, {.control = [&](int descriptor) -> Result<> {
             const std::uint32_t index = ::if_nametoindex(interface_.c_str());

@@ -45,7 +45,6 @@ struct DnsSettings {
     std::vector<std::string> servers;
     /// The domains that these servers answer; one empty text stands for all.
     std::vector<std::string> matchDomains;
-    bool matchDomainsNoSearch = false;
     friend bool operator==(const DnsSettings&, const DnsSettings&) = default;
 };
 

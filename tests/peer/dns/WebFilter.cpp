@@ -1,8 +1,7 @@
 #include "peer/dns/WebFilter.h"
 
 #include "coding/Text.h"
-
-#include <charconv>
+#include "platform/Number.h"
 
 namespace peer {
 
@@ -20,15 +19,13 @@ http::Response WebFilter::answer(const http::Request& request) const {
     const std::string_view query = request.url.query;
     if (request.method != "GET" || request.url.path != "/blocked" || !query.starts_with("name=")) return respond(404);
     const auto domain = http::unescape(query.substr(5, query.find('&') - 5), true);
-    const std::string mask = request.headers.get("WF-Categories");
-    std::uint64_t wanted = 0;
-    const auto [end, error] = std::from_chars(mask.data(), mask.data() + mask.size(), wanted);
-    if (!domain || mask.empty() || error != std::errc() || end != mask.data() + mask.size()) return respond(400);
+    const auto wanted = platform::numberIn<std::uint64_t>(request.headers.get("WF-Categories"));
+    if (!domain || !wanted) return respond(400);
 
     std::lock_guard guard(mutex_);
     if (!authorization_.empty() && request.headers.get("WF-Authorization") != authorization_) return respond(401);
     const auto found = categories_.find(*domain);
-    const std::uint64_t matched = found == categories_.end() ? 0 : found->second & wanted;
+    const std::uint64_t matched = found == categories_.end() ? 0 : found->second & *wanted;
     return respond(200, R"({"blocked":)" + std::string(matched ? "true" : "false") + R"(,"matched":)" +
                             std::to_string(matched) + "}");
 }

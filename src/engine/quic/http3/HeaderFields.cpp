@@ -1,10 +1,10 @@
 #include "engine/quic/http3/HeaderFields.h"
 
 #include "engine/quic/http3/Frames.h"
+#include "platform/Number.h"
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 #include <idn2.h>
@@ -66,14 +66,6 @@ std::string trailerAnnouncement(const Headers& trailers) {
         if (mayTravelInTrailers(field.name)) names.insert(field.name);
     }
     return fmt::format("{}", fmt::join(names, ", "));
-}
-
-template <class T>
-std::optional<T> parseNumber(std::string_view text) {
-    T number{};
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return number;
 }
 
 platform::Error notANumber(const std::string& text) {
@@ -233,7 +225,7 @@ Result<Header> parseHeaders(FieldSource& source, bool isRequest, std::size_t siz
     if (!read) return fail(read.error());
 
     if (contentLength) {
-        auto length = parseNumber<std::int64_t>(*contentLength);
+        auto length = platform::numberIn<std::int64_t>(*contentLength);
         if (!length || contentLength->starts_with('-'))
             return fail("invalid content length", notANumber(*contentLength));
         header.ContentLength = *length;
@@ -247,9 +239,7 @@ Result<> updateResponseFromHeaders(StreamedResponse& response, FieldSource& sour
     if (!header) return fail(header.error());
     if (header->Status.empty()) return fail("missing :status field");
 
-    std::string_view digits = header->Status;
-    if (digits.starts_with('+') && !digits.starts_with("+-")) digits.remove_prefix(1);
-    auto status = parseNumber<int>(digits);
+    const auto status = platform::signedNumberIn<int>(header->Status);
     if (!status) return fail("invalid status code", notANumber(header->Status));
 
     response.head.protocol = "HTTP/3.0";

@@ -2,11 +2,11 @@
 
 #include "engine/log/Logger.h"
 #include "platform/IpPrefix.h"
+#include "platform/Number.h"
 #include "platform/packets/Datagrams.h"
 #include "platform/packets/Tun.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fcntl.h>
 #include <net/if.h>
 #include <sys/ioctl.h>
@@ -31,11 +31,9 @@ Result<Descriptor> newTunDup(int hostDescriptor) {
 /// The name as it stands when it is "utun" and a number, else the pattern for the first free one.
 std::string interfaceName(const std::string& requested) {
     constexpr std::string_view prefix = "utun";
-    const char* end = requested.data() + requested.size();
-    unsigned unit = 0;
-    if (!requested.starts_with(prefix)) return "utun%d";
-    const auto [last, error] = std::from_chars(requested.data() + prefix.size(), end, unit);
-    return error == std::errc() && last == end && requested.size() < IFNAMSIZ ? requested : "utun%d";
+    const bool isFit = requested.starts_with(prefix) && requested.size() < IFNAMSIZ &&
+                       platform::numberIn<unsigned>(std::string_view(requested).substr(prefix.size()));
+    return isFit ? requested : "utun%d";
 }
 
 struct InterfaceRequest {
