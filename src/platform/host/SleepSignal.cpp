@@ -20,6 +20,8 @@ std::unique_ptr<SleepSignal> SleepSignal::start(std::function<void(Closure)> goi
     signal->awake_ = std::move(awake);
     if (sd_bus_open_system(&signal->bus_) < 0) return nullptr;
     auto handler = [](sd_bus_message* message, void* self, sd_bus_error*) {
+        // Every user may send this connection a signal of its own, whatever it listens to. The sender may be gone, too.
+        if (sd_bus_query_sender_privilege(message, -1) <= 0) return 0;
         int isGoingToSleep = 0;
         if (sd_bus_message_read(message, "b", &isGoingToSleep) >= 0)
             static_cast<SleepSignal*>(self)->changed(isGoingToSleep != 0);

@@ -6,6 +6,8 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <thread>
 
 using namespace std::chrono_literals;
 using platform::host::SleepSignal;
@@ -27,10 +29,10 @@ public:
         return ::poll(&event, 1, static_cast<int>(limit.count())) == 1;
     }
 
-private:
     static constexpr const char* path = "/org/freedesktop/login1";
     static constexpr const char* interface = "org.freedesktop.login1.Manager";
 
+private:
     static int inhibit(sd_bus_message* call, void* self, sd_bus_error*) {
         int ends[2];
         if (::pipe2(ends, O_CLOEXEC) != 0) return -errno;
@@ -67,6 +69,40 @@ TEST(SleepSignalTest, HoldsTheMachineUpUntilTheTunnelIsReady) {
         EXPECT_TRUE(manager.isLetGo(5s));
         manager.prepareForSleep(false);
         EXPECT_TRUE(wakes.take(context));
+    }
+}
+
+/// Any user may write to a connection, whatever that listens to.
+TEST(SleepSignalTest, BelievesNoOtherUser) {
+    if (::geteuid() != 0) GTEST_SKIP() << "NOT TESTED: another user needs root";
+    const SystemBus bus;
+    if (!bus.isRunning()) GTEST_SKIP() << "NOT TESTED: there is no dbus-daemon";
+    LoginManager manager;
+    std::atomic<int> sleeps = 0;
+    platform::Channel<int> wakes(10);
+    const auto signal = SleepSignal::start([&](const platform::Closure&) { ++sleeps; }, [&] { wakes.tryPut(1); });
+    ASSERT_TRUE(signal);
+    for (bool isGone : {false, true}) {
+        SCOPED_TRACE(isGone);
+        sd_bus* liar = nullptr;
+        std::thread([&] {
+            ::syscall(SYS_setresuid, 65534, 65534, 65534); // for this thread alone
+            ASSERT_GE(sd_bus_open_system(&liar), 0);
+            for (int client = 0; client < 10; ++client) {
+                sd_bus_message* lie = nullptr;
+                sd_bus_message_new_signal(liar, &lie, manager.path, manager.interface, "PrepareForSleep");
+                sd_bus_message_set_destination(lie, (":1." + std::to_string(client)).c_str());
+                sd_bus_message_append(lie, "b", 1);
+                EXPECT_GE(sd_bus_send(liar, lie, nullptr), 0);
+                sd_bus_message_unref(lie);
+            }
+            sd_bus_flush(liar);
+            if (isGone) liar = sd_bus_flush_close_unref(liar);
+        }).join();
+        manager.prepareForSleep(false);
+        EXPECT_TRUE(wakes.take(platform::Context().withTimeout(10s)));
+        EXPECT_EQ(sleeps, 0);
+        sd_bus_flush_close_unref(liar);
     }
 }
 

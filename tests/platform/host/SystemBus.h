@@ -10,14 +10,15 @@
 #include <poll.h>
 #include <systemd/sd-bus.h>
 
-/// A system bus of the test's own; the process finds it in the place of the machine's.
+/// A system bus of the test's own, for all users; the process finds it in the place of the machine's.
 class SystemBus {
 public:
     SystemBus() {
+        std::filesystem::permissions(folder_.path(), std::filesystem::perms(0755));
         const std::string configuration = folder_.path() / "bus.conf";
         std::ofstream(configuration) << "<busconfig><listen>unix:path=" << address()
                                      << R"(</listen><policy context="default">
-            <allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>)";
+            <allow user="*"/><allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>)";
         FILE* output =
             ::popen(("dbus-daemon --fork --print-pid --config-file=" + configuration + " 2>/dev/null").c_str(), "r");
         if (std::fscanf(output, "%d", &process_) != 1) process_ = 0;
