@@ -33,19 +33,37 @@ Result<std::string> read(const Descriptor& file) {
     }
 }
 
-/// Opens the file once nobody else has it open; whoever opens it later waits until the descriptor closes. None when
-/// somebody does not let go of it.
+/// For errno as it stands. Root can write any file that hasn't been protected, and only its user knows why it was.
+Error notWritable(const fs::path& path) {
+    const Error reason = posixError(errno);
+    std::string text = "can't write " + path.string() + ": " + reason.text();
+    if (reason.code() == EPERM) text += ". Try again after \"chattr -i " + path.string() + "\"";
+    if (reason.code() == EROFS) text += ". Try again once it is mounted for writing";
+    return Error(reason.domain(), reason.code(), text);
+}
+
+/// Whether nobody else has the file open (F_WRLCK), or nobody for writing (F_RDLCK). It stays so while the descriptor
+/// is open: others wait. File systems that know no leases leave us the old danger.
+bool lease(const Descriptor& file, int kind) {
+    ::fcntl(file.get(), F_SETSIG, SIGURG); // says that others wait, which is of no interest
+    return ::fcntl(file.get(), F_SETLEASE, kind) == 0 || errno != EAGAIN;
+}
+
+/// Opens the file once nobody else has it open. None when somebody doesn't stop writing it. Readers are only waited
+/// for: everybody may read it, and keep it open for ever.
 Result<Descriptor> openAlone(const fs::path& path) {
     const Instant deadline = Clock::system().after(patience);
-    for (;;) {
+    for (bool isOnlyRead = false;;) {
         Descriptor file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
-        if (!file) return fail(lastPosixError("write " + path.string()));
-        ::fcntl(file.get(), F_SETSIG, SIGURG); // says that others wait, which is of no interest
-        // File systems that know no leases leave us the old danger.
-        if (::fcntl(file.get(), F_SETLEASE, F_WRLCK) == 0 || errno != EAGAIN) return file;
-        if (Clock::system().now() > deadline) return Descriptor();
+        if (!file) return fail(notWritable(path));
+        if (lease(file, F_WRLCK) || isOnlyRead) return file;
         file.reset();
-        Clock::system().sleepFor(2ms);
+        if (Clock::system().now() < deadline) {
+            Clock::system().sleepFor(2ms);
+            continue;
+        }
+        isOnlyRead = lease(Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)), F_RDLCK);
+        if (!isOnlyRead) return Descriptor();
     }
 }
 
@@ -66,7 +84,7 @@ Result<> replace(const fs::path& path, const Make& make) {
     const fs::path temporary = path.string() + ".tellun-new";
     ::unlink(temporary.c_str());
     Result<> made = make(temporary);
-    if (made && ::rename(temporary.c_str(), path.c_str()) != 0) made = fail(lastPosixError("replace " + path.string()));
+    if (made && ::rename(temporary.c_str(), path.c_str()) != 0) made = fail(notWritable(path));
     if (!made) ::unlink(temporary.c_str());
     return made;
 }
@@ -74,7 +92,7 @@ Result<> replace(const fs::path& path, const Make& make) {
 Result<> replaceByFile(const fs::path& path, const std::string& content) {
     return replace(path, [&](const fs::path& temporary) -> Result<> {
         Descriptor file(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
-        if (!file) return fail(lastPosixError("write " + temporary.string()));
+        if (!file) return fail(notWritable(path));
         ::fchmod(file.get(), 0644);
         return overwrite(file, content, 0);
     });
@@ -83,7 +101,7 @@ Result<> replaceByFile(const fs::path& path, const std::string& content) {
 Result<> replaceByLink(const fs::path& path, const std::string& target) {
     return replace(path, [&](const fs::path& temporary) -> Result<> {
         if (::symlink(target.c_str(), temporary.c_str()) == 0) return {};
-        return fail(lastPosixError("make link " + temporary.string()));
+        return fail(notWritable(path));
     });
 }
 
@@ -146,7 +164,7 @@ Result<> ResolverFile::restore() {
 
         auto file = openAlone(file_);
         if (!file) return fail(file.error());
-        if (!*file) return fail("somebody keeps " + file_.string() + " open");
+        if (!*file) return fail("another program keeps writing " + file_.string());
         const auto content = read(*file);
         const auto original = content ? ResolverOriginal::in(*content) : std::nullopt;
         if (!original) return {};
@@ -155,7 +173,7 @@ Result<> ResolverFile::restore() {
         case Kind::link: return replaceByLink(file_, original->text);
         case Kind::absent: break;
         }
-        return ::unlink(file_.c_str()) == 0 ? Result<>() : fail(lastPosixError("remove " + file_.string()));
+        return ::unlink(file_.c_str()) == 0 ? Result<>() : fail(notWritable(file_));
     }();
     if (restored) servers_.clear();
     return restored;

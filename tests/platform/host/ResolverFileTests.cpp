@@ -89,4 +89,21 @@ TEST(ResolverFileTest, TakesWhatOthersHaveWrittenForTheOriginal) {
     EXPECT_EQ(read(path), "nameserver 192.0.2.2\n");
 }
 
+TEST(ResolverFileTest, WaitsForWritersAndNotForReaders) {
+    const TemporaryFolder folder;
+    const fs::path path = folder.path() / "resolv.conf";
+    const std::string before = "nameserver 192.0.2.1\n";
+    std::ofstream(path) << before;
+    ResolverFile file(path);
+    const std::ifstream reader(path); // a forgotten "tail -f"
+    ASSERT_TRUE(file.use(DnsSettings{{"10.0.0.1"}, {""}}));
+    EXPECT_NE(read(path).find("\nnameserver 10.0.0.1\n"), std::string::npos) << read(path);
+    {
+        const std::ofstream writer(path, std::ios::app);
+        EXPECT_FALSE(file.restore());
+    }
+    ASSERT_TRUE(file.restore());
+    EXPECT_EQ(read(path), before);
+}
+
 } // namespace
