@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <netinet/in.h>
 #include <nftables/libnftables.h>
 
@@ -22,8 +23,7 @@ constexpr const char* table = R"(table inet tellun {{
         type filter hook output priority filter
         oifname "lo" accept
         meta mark {mark} accept
-        # Another tunnel's packets come here again, in its own.
-        meta oifkind {{ "tun", "wireguard" }} accept
+        meta oifkind {{ {tunnels} }} accept
         {names}
         # What never goes further than the next router.
         ip daddr {{ 224.0.0.0/4, 255.255.255.255 }} accept
@@ -79,7 +79,7 @@ Result<> PacketFilter::enforce(const RoutePlan& plan, const std::map<IpPrefix, W
     return run(
         std::string(makeTable) + "flush table inet tellun\n" +
         fmt::format(
-            table, fmt::arg("mark", ownTrafficMark),
+            table, fmt::arg("mark", ownTrafficMark), fmt::arg("tunnels", fmt::join(tunnelKinds, ", ")),
                            // Also to servers in reach: whoever runs the network could read them.
             fmt::arg("names", plan.takesEverything() ? "meta l4proto { tcp, udp } th dport { 53, 853 } drop" : ""),
             fmt::arg("routes", leaving), fmt::arg("addresses", arriving)));

@@ -200,11 +200,11 @@ Result<> TunnelNetwork::addRoute(const Wanted& wanted, const IpPrefix& prefix, W
     return done(rtnl_route_add(socket_.get(), route.get(), NLM_F_CREATE | NLM_F_REPLACE), "add route " + prefix.text());
 }
 
-Result<> TunnelNetwork::correctRoutes(const Wanted& wanted, const Routes& routes) {
+Result<> TunnelNetwork::correctRoutes(const Wanted& wanted, const Ways& routes) {
     auto all = netlink::list("list routes",
                              [&](auto** to) { return rtnl_route_alloc_cache(socket_.get(), AF_UNSPEC, 0, to); });
     if (!all) return fail(all.error());
-    Routes missing = routes;
+    Ways missing = routes;
     std::vector<rtnl_route*> surplus;
     netlink::each<rtnl_route>(*all, [&](rtnl_route* route) {
         if (rtnl_route_get_table(route) != wanted.table) return;
@@ -248,6 +248,26 @@ Result<std::vector<IpPrefix>> TunnelNetwork::linkNetworks() const {
     return networks;
 }
 
+Result<std::vector<IpPrefix>> TunnelNetwork::networksBehindTunnels() const {
+    auto links = netlink::list("list interfaces",
+                               [&](auto** to) { return rtnl_link_alloc_cache(socket_.get(), AF_UNSPEC, to); });
+    if (!links) return fail(links.error());
+    auto routes = netlink::list("list routes",
+                                [&](auto** to) { return rtnl_route_alloc_cache(socket_.get(), AF_UNSPEC, 0, to); });
+    if (!routes) return fail(routes.error());
+    std::vector<IpPrefix> networks;
+    netlink::each<rtnl_route>(*routes, [&](rtnl_route* route) {
+        if (rtnl_route_get_table(route) != RT_TABLE_MAIN || rtnl_route_get_nnexthops(route) != 1) return;
+        const int device = rtnl_route_nh_get_ifindex(rtnl_route_nexthop_n(route, 0));
+        const Owned<rtnl_link> link(rtnl_link_get(links->get(), device));
+        const char* kind = link ? rtnl_link_get_type(link.get()) : nullptr;
+        nl_addr* to = rtnl_route_get_dst(route);
+        if (to && kind && device != device_ && std::ranges::count(PacketFilter::tunnelKinds, std::string_view(kind)))
+            networks.push_back(prefixOf(rtnl_route_get_family(route), to, static_cast<int>(nl_addr_get_prefixlen(to))));
+    });
+    return networks;
+}
+
 Result<std::vector<IpPrefix>> TunnelNetwork::addresses() const {
     auto all = netlink::list("list addresses", [&](auto** to) { return rtnl_addr_alloc_cache(socket_.get(), to); });
     if (!all) return fail(all.error());
@@ -261,17 +281,25 @@ Result<std::vector<IpPrefix>> TunnelNetwork::addresses() const {
 }
 
 Result<TunnelNetwork::Routes> TunnelNetwork::routesOf(const RoutePlan& plan) const {
-    auto links = linkNetworks();
-    if (!links) return fail(links.error());
-    Routes routes = plan.routesBeside(*links);
-    if (!hasIPv6(name_))
-        for (auto& [prefix, way] : routes)
-            if (prefix.family == AF_INET6 && way == Way::tunnel) way = Way::nowhere;
-    if (!exists(AF_INET6)) std::erase_if(routes, [](auto& route) { return route.first.family == AF_INET6; });
+    auto networks = linkNetworks();
+    if (!networks) return fail(networks.error());
+    auto others = networksBehindTunnels();
+    if (!others) return fail(others.error());
+    auto waysBeside = [&] {
+        Ways ways = plan.routesBeside(*networks);
+        if (!hasIPv6(name_))
+            for (auto& [prefix, way] : ways)
+                if (prefix.family == AF_INET6 && way == Way::tunnel) way = Way::nowhere;
+        if (!exists(AF_INET6)) std::erase_if(ways, [](auto& route) { return route.first.family == AF_INET6; });
+        return ways;
+    };
+    Routes routes{.filter = waysBeside()};
+    networks->insert(networks->end(), others->begin(), others->end());
+    routes.table = waysBeside();
     return routes;
 }
 
-Result<> TunnelNetwork::establish(const Wanted& wanted, const Routes& routes) {
+Result<> TunnelNetwork::establish(const Wanted& wanted, const Ways& routes) {
     if (auto up = bringUp(wanted.mtu); !up) return up;
     auto present = addresses();
     if (!present) return fail(present.error());
@@ -307,15 +335,15 @@ Result<> TunnelNetwork::apply(const tunnel::NetworkSettings& settings) {
     const Wanted next{*inForce == tables[0] ? tables[1] : tables[0], *plan, settings.mtu};
     auto isNext = [&](std::uint32_t table) { return table == next.table; };
     auto put = removeTables(socket_.get(), isNext);
-    if (put) put = establish(next, *routes);
-    if (put) put = filter_.enforce(*plan, *routes);
+    if (put) put = establish(next, routes->table);
+    if (put) put = filter_.enforce(*plan, routes->filter);
     if (!put) {
         removeTables(socket_.get(), isNext);
         removeAddresses(*earlier);
         return put;
     }
     wanted_ = next;
-    filtered_ = *routes;
+    filtered_ = routes->filter;
     // Now both are in force, the earlier one first. Should that one not go, traffic still finds one of them.
     auto gone = removeTables(socket_.get(), [&](std::uint32_t table) { return isOurs(table) && !isNext(table); });
     if (!gone) return gone;
@@ -334,10 +362,10 @@ Result<> TunnelNetwork::restore() {
     if (!wanted_.table) return bringUp({});
     auto routes = routesOf(wanted_.plan);
     if (!routes) return fail(routes.error());
-    auto established = establish(wanted_, *routes);
-    if (filtered_ != *routes) {
-        if (auto enforced = filter_.enforce(wanted_.plan, *routes); !enforced) return enforced;
-        filtered_ = std::move(*routes);
+    auto established = establish(wanted_, routes->table);
+    if (filtered_ != routes->filter) {
+        if (auto enforced = filter_.enforce(wanted_.plan, routes->filter); !enforced) return enforced;
+        filtered_ = std::move(routes->filter);
     }
     return established;
 }

@@ -35,7 +35,12 @@ public:
     static Result<> removeLeftovers(PacketFilter& filter);
 
 private:
-    using Routes = std::map<IpPrefix, RoutePlan::Way>;
+    using Ways = std::map<IpPrefix, RoutePlan::Way>;
+    /// Private networks behind another tunnel, a company's say, stay in reach. The filter needn't know: it lets through
+    /// what goes into that tunnel, and when that one ends, packets for them must not leave in the clear.
+    struct Routes {
+        Ways table, filter;
+    };
     struct Wanted {
         std::uint32_t table = 0; // 0: none
         RoutePlan plan;
@@ -47,11 +52,12 @@ private:
 
     Result<Routes> routesOf(const RoutePlan&) const;
     Result<std::vector<IpPrefix>> linkNetworks() const;
+    Result<std::vector<IpPrefix>> networksBehindTunnels() const;
     Result<std::vector<IpPrefix>> addresses() const;
 
-    Result<> establish(const Wanted&, const Routes&);
+    Result<> establish(const Wanted&, const Ways&);
     Result<> bringUp(std::optional<int> mtu);
-    Result<> correctRoutes(const Wanted&, const Routes&);
+    Result<> correctRoutes(const Wanted&, const Ways&);
     Result<> addRoute(const Wanted&, const IpPrefix&, RoutePlan::Way);
     Result<> changeAddress(const IpPrefix&, bool add);
     Result<> removeAddresses(const std::vector<IpPrefix>& except);
@@ -62,7 +68,7 @@ private:
     std::string name_;
     PacketFilter& filter_;
     Wanted wanted_;
-    std::optional<Routes> filtered_; // as the filter has them
+    std::optional<Ways> filtered_; // as the filter has them
 };
 
 } // namespace platform::host

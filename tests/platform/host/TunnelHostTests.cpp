@@ -1,6 +1,7 @@
 #include "Machine.h"
 
 #include "rig/Disturbances.h"
+#include "rig/Traffic.h"
 
 #include <algorithm>
 #include <atomic>
@@ -173,6 +174,30 @@ TEST_F(TunnelHost, FollowsTheMachineToAnotherNetwork) {
         [&] { return machine.host.shell("cat /etc/resolv.conf").find("10.14.0.1") != std::string::npos; }));
     EXPECT_EQ(machine.stop(), "");
     EXPECT_EQ(machine.host.shell("cat /etc/resolv.conf"), "nameserver 192.168.8.1\n");
+}
+
+TEST_F(TunnelHost, LeavesPrivateNetworksToAnotherTunnelWhileThatIsUp) {
+    Machine machine;
+    machine.startTunnel();
+    std::optional companys = rig::tunDevice(machine.host, "company", "10.77.0.2/32", "", 1400);
+    for (const char* network : {"10.77.0.0/24", "203.0.113.0/24"})
+        machine.host.ip("route add " + std::string(network) + " dev company");
+    rig::Capture link(machine.host, "eth0"), tunnel(machine.host, "tun0");
+    auto arrives = [&](const std::string& address, rig::Capture& at) {
+        return rig::eventually([&] {
+            machine.send(address);
+            return std::ranges::count(destinations(at), address) > 0;
+        });
+    };
+    {
+        rig::Capture company(machine.host, "company");
+        EXPECT_TRUE(arrives("10.77.0.5", company));
+        EXPECT_TRUE(arrives("203.0.113.9", tunnel));
+        EXPECT_THAT(destinations(company), testing::Each("10.77.0.5"));
+    }
+    companys.reset();
+    EXPECT_TRUE(arrives("10.77.0.5", tunnel));
+    EXPECT_THAT(destinations(link), testing::IsEmpty());
 }
 
 TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
