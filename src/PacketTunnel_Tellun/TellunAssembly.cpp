@@ -1,7 +1,6 @@
 #include "PacketTunnel_Tellun/TellunAssembly.h"
 
 #include "KRAPI/dare/DAREServiceClient.h"
-#include "KRLog/DiagLog.h"
 #include "KRModels/AppFoundation/Constants.h"
 #include "KRVPNShared/WebsiteBlockedHandler.h"
 #include "PacketTunnel_Tellun/TellunMessageHandler.h"
@@ -9,10 +8,9 @@
 #include "PacketTunnel_Tellun/TellunWebContentBlockerManager.h"
 #include "PacketTunnel_Tellun/TunnelIpRotatorEventsCounterListener.h"
 #include "PacketTunnel_Tellun/TunnelLogger.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/network/TunnelNoNetPingManager.h"
 #include "PacketTunnel_Tellun/network/UDPSessionDNSResolver.h"
-
-#include <fmt/format.h>
 
 namespace kestovane {
 
@@ -21,7 +19,7 @@ namespace {
 /// Logs that the filter has blocked a domain, but not which, as users send their logs to others; tells the user's side.
 auto blockedDomainHandler(const std::string& what, const std::shared_ptr<WebsiteBlockedHandlerProtocol>& handler) {
     return [=](const std::string& domain, std::uint64_t categories) {
-        DiagLog::shared()->logTellunEvent(fmt::format("{}, categories: {}", what, categories));
+        logTunnel("{}, categories: {}", what, categories);
         handler->handleWebsiteBlocked(domain, categories);
     };
 }

@@ -1,6 +1,5 @@
 #include "PacketTunnel_Tellun/TellunMessageHandler.h"
 
-#include "KRLog/DiagLog.h"
 #include "KRModels/AppFoundation/Constants.h"
 #include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
@@ -50,16 +49,16 @@ TellunMessageHandler::TellunMessageHandler(
       packetTunnelInterface_(std::move(packetTunnelInterface)), tunnelPreferences_(std::move(tunnelPreferences)) {}
 
 void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler completionHandler) {
-    logTunnelLine("Received app message");
+    logTunnel("Received app message");
     auto reply = [&](const Reply& answer) {
         if (completionHandler) completionHandler(answer);
     };
     auto received = coding::fromJson<TellunTunnelMessage>(platform::textOf(message));
     if (!received) {
-        logTunnelLine("Failed to decode app message: " + received.error().text(), DiagLogFlag::error);
+        logTunnelError("Failed to decode app message: {}", received.error().text());
         return reply(encoded(TellunTunnelMessageError(MessageDecodingError{received.error().text()})));
     }
-    logTunnelLine("Received " + description(*received) + " command");
+    logTunnel("Received {} command", description(*received));
     const auto tunnel = tunnelProvider_.lock();
     std::visit(
         platform::Overloaded{
@@ -141,14 +140,14 @@ Reply TellunMessageHandler::savePasswordRef(const std::string& password) const {
     using namespace Constants::VPN;
     auto reference = saveSecret(name(Manager::tellun, KRVPNTransportLayer::udp), password);
     if (reference) return encoded(PasswordRefResponse{*reference});
-    logTunnelLine("Failed to save password ref to keychain: " + reference.error().text(), DiagLogFlag::error);
+    logTunnelError("Failed to save password ref to keychain: {}", reference.error().text());
     return std::nullopt;
 }
 
 Reply TellunMessageHandler::saveWebContentBlockerCredentials(const WebContentBlockerAccountRefRequest& request) const {
     auto reference = saveSecret(request.username, request.password);
     if (reference) return encoded(WebContentBlockerAccountRefResponse{*reference});
-    logTunnelLine("Failed to save WCB credentials ref: " + reference.error().text(), DiagLogFlag::error);
+    logTunnelError("Failed to save WCB credentials ref: {}", reference.error().text());
     return std::nullopt;
 }
 

@@ -45,7 +45,7 @@ std::int32_t TellunNonVPNWCBAdapter::startWebContentBlocker(const std::string& d
     return queue_.sync([&] {
         const auto descriptor = TunnelInterface::locateTunnelFileDescriptor();
         if (!descriptor) {
-            logTunnelLine("DNSTunOn failed: could not locate tunnel file descriptor", DiagLogFlag::error);
+            logTunnelError("DNSTunOn failed: could not locate tunnel file descriptor");
             return 1;
         }
         ResolveOptions resolve{defaultDNSResolverAddress.c_str(), resolverTimeout};
@@ -57,15 +57,13 @@ std::int32_t TellunNonVPNWCBAdapter::startWebContentBlocker(const std::string& d
         filter.categories = categories;
         filter.blocked = &blocked;
         const int status = DNSTunOn(*descriptor, &resolve, &filter);
-        const DiagLogFlag error = DiagLogFlag::error;
         switch (status) {
-        case 0: logTunnelLine("DNSTunOn succeeded"); break;
-        case 1: logTunnelLine("DNSTunOn failed: tun/dup error", error); break;
+        case 0: logTunnel("DNSTunOn succeeded"); break;
+        case 1: logTunnelError("DNSTunOn failed: tun/dup error"); break;
         case 2:
-            logTunnelLine("DNSTunOn failed: nil options, resolver/filter creation failed, or credentials rejected",
-                          error);
+            logTunnelError("DNSTunOn failed: nil options, resolver/filter creation failed, or credentials rejected");
             break;
-        default: logTunnelLine(fmt::format("DNSTunOn failed with unexpected status: {}", status), error);
+        default: logTunnelError("DNSTunOn failed with unexpected status: {}", status);
         }
         return status;
     });
@@ -75,9 +73,9 @@ std::int32_t TellunNonVPNWCBAdapter::stopWebContentBlocker() {
     return queue_.sync([] {
         const int status = DNSTunOff();
         switch (status) {
-        case 0: logTunnelLine("DNSTunOff succeeded"); break;
-        case 1: logTunnelLine("DNSTunOff failed: filter not running", DiagLogFlag::error); break;
-        default: logTunnelLine(fmt::format("DNSTunOff failed with unexpected status: {}", status), DiagLogFlag::error);
+        case 0: logTunnel("DNSTunOff succeeded"); break;
+        case 1: logTunnelError("DNSTunOff failed: filter not running"); break;
+        default: logTunnelError("DNSTunOff failed with unexpected status: {}", status);
         }
         return status;
     });
@@ -85,12 +83,12 @@ std::int32_t TellunNonVPNWCBAdapter::stopWebContentBlocker() {
 
 void TellunNonVPNWCBAdapter::updateCategories(std::uint64_t categories) {
     queue_.sync([&] { DNSFilterSetCategories(categories); });
-    logTunnelLine(fmt::format("DNSFilterSetCategories updated to {}", categories));
+    logTunnel("DNSFilterSetCategories updated to {}", categories);
 }
 
 void TellunNonVPNWCBAdapter::invalidateWebContentBlockerCache() {
     queue_.sync([] { DNSFilterInvalidateCache(); });
-    logTunnelLine("DNSFilterInvalidateCache called");
+    logTunnel("DNSFilterInvalidateCache called");
 }
 
 } // namespace kestovane

@@ -28,24 +28,23 @@ platform::Closure TellunReconnectionHandler::request(const Parameters& with) {
 }
 
 void TellunReconnectionHandler::scheduleReconnect(const Parameters& with) {
-    logTunnelLine("Scheduling reconnect");
+    logTunnel("Scheduling reconnect");
     workQueue_.after(reconnectDelay, request(with));
 }
 
 void TellunReconnectionHandler::performReconnect(const Parameters& with) { workQueue_.async(request(with)); }
 
 void TellunReconnectionHandler::reconnect(const Parameters& with, unsigned request) {
-    logTunnelLine("Reconnecting with server: " + with.dynamicOptions.serverHostname);
+    logTunnel("Reconnecting with server: {}", with.dynamicOptions.serverHostname);
     std::optional<std::int32_t> measured;
     if (with.reprobeLinkMTU && with.serverIP) measured = vpnClient_->discoverLinkMTU(*with.serverIP);
     TellunVPNClient::DynamicOptions options = with.dynamicOptions;
     options.linkMTU = measured.value_or(options.linkMTU);
-    logTunnelLine(
-        fmt::format("Reconnect link_mtu: {} ({})", options.linkMTU, measured ? "probed before reconnect" : "session"));
+    logTunnel("Reconnect link_mtu: {} ({})", options.linkMTU, measured ? "probed before reconnect" : "session");
 
     const ReconnectResult result = vpnClient_->reconnect(options);
     if (result.kind == ReconnectResult::error) {
-        logTunnelLine("Reconnect failed", DiagLogFlag::error);
+        logTunnelError("Reconnect failed");
         return finish(std::nullopt, request);
     }
     apply(result, with, options.linkMTU, request);
@@ -62,17 +61,16 @@ void TellunReconnectionHandler::apply(const ReconnectResult& result, const Param
                                       unsigned request) {
     const ControlTransportPreference transport = result.usedTransport;
     if (result.kind == ReconnectResult::success) {
-        logTunnelLine("Reconnect succeeded");
+        logTunnel("Reconnect succeeded");
         return finish(transport, request);
     }
-    logTunnelLine("Reconnect succeeded - routing changed to: " + result.routingData.description());
+    logTunnel("Reconnect succeeded - routing changed to: {}", result.routingData.description());
     const auto settings = makeNetworkSettings(result.routingData, parameters.serverIP, parameters.dnsServers, linkMTU);
     const auto whenApplied = [weak = weak_from_this(), transport, request](const platform::Result<>& applied) {
         if (applied)
-            logTunnelLine("Network settings updated after reconnect");
+            logTunnel("Network settings updated after reconnect");
         else
-            logTunnelLine("Failed to update network settings after reconnect: " + applied.error().text(),
-                          DiagLogFlag::error);
+            logTunnelError("Failed to update network settings after reconnect: {}", applied.error().text());
         auto self = weak.lock();
         if (!self) return;
         self->workQueue_.async([weak, used = applied ? std::optional(transport) : std::nullopt, request] {
@@ -91,7 +89,7 @@ void TellunReconnectionHandler::finish(std::optional<ControlTransportPreference>
 }
 
 void TellunReconnectionHandler::resetLinkMTUCandidate(const std::string& reason) {
-    logTunnelLine("Link MTU candidate reset: " + reason);
+    logTunnel("Link MTU candidate reset: {}", reason);
     reprober().reset();
 }
 
@@ -111,15 +109,15 @@ void TellunReconnectionHandler::handleLinkMTUProbe(const TellunLinkMTUReprober::
     const std::string probed = fmt::format("Link MTU probe after reconnect: {}, ", outcome.mtu);
     switch (outcome.kind) {
     case TellunLinkMTUReprober::Outcome::matchesCurrent:
-        logTunnelLine(probed + "same as the session, candidate cleared");
+        logTunnel("{}same as the session, candidate cleared", probed);
         break;
-    case TellunLinkMTUReprober::Outcome::candidate: logTunnelLine(probed + "new candidate"); break;
+    case TellunLinkMTUReprober::Outcome::candidate: logTunnel("{}new candidate", probed); break;
     case TellunLinkMTUReprober::Outcome::confirmed:
-        logTunnelLine(probed + "confirmed by two matching probes, used from the next reconnect");
+        logTunnel("{}confirmed by two matching probes, used from the next reconnect", probed);
         tellDelegate([&](auto& manager) { manager.linkMTUDidChange(outcome.mtu); });
         break;
     case TellunLinkMTUReprober::Outcome::failed:
-        logTunnelLine("Link MTU probe after reconnect failed, candidate cleared");
+        logTunnel("Link MTU probe after reconnect failed, candidate cleared");
         break;
     }
 }

@@ -101,27 +101,27 @@ struct TellunVPNClient::Callbacks {
 
     static void logLine(void*, int, char* text) {
         if (!text) return;
-        post([line = std::string(text)](Callbacks&) { logTunnelLine("VPN: " + line); });
+        post([line = std::string(text)](Callbacks&) { logTunnel("VPN: {}", line); });
     }
 
     static void event(int number, char* text) {
         post([code = number >= 0 && number <= 13 ? static_cast<EventCode>(number) : EventCode::unknown,
               data = std::string(text ? text : "")](Callbacks& callbacks) {
-            logTunnelLine(fmt::format("Event: {} data: {}", coding::caseName(code), data));
+            logTunnel("Event: {} data: {}", coding::caseName(code), data);
             callbacks.eventHandler->handle(code, data);
         });
     }
 
     static bool bypassTunnel(int descriptor) {
         if (!current().load()) return false;
-        logTunnelLine(fmt::format("Bypassing tunnel for server socket (fd: {})", descriptor));
+        logTunnel("Bypassing tunnel for server socket (fd: {})", descriptor);
         return NetworkUtilities::bypassTunnelForSocket(descriptor);
     }
 
     static bool serverSocket(int descriptor) {
-        logTunnelLine(fmt::format("C callback invoked for fd: {}", descriptor));
+        logTunnel("C callback invoked for fd: {}", descriptor);
         bool bound = bypassTunnel(descriptor);
-        logTunnelLine(fmt::format("C callback result for fd {}: {}", descriptor, bound));
+        logTunnel("C callback result for fd {}: {}", descriptor, bound);
         return bound;
     }
 
@@ -138,11 +138,11 @@ TellunVPNClient::TellunVPNClient(std::shared_ptr<TellunVPNEventHandler> eventHan
     : queue_("com.kestovane.vpnclient", clock),
       callbacks_(std::make_shared<Callbacks>(Callbacks{std::move(eventHandler), std::move(websiteBlocked)})) {
     Callbacks::current().store(callbacks_);
-    logTunnelLine("TellunVPNClient initialized");
+    logTunnel("TellunVPNClient initialized");
     VPNClientSetLogger(nullptr, Callbacks::logLine);
-    logTunnelLine("Logger callback configured");
-    logTunnelLine("Event hook callback configured");
-    logTunnelLine("Server connection callback configured");
+    logTunnel("Logger callback configured");
+    logTunnel("Event hook callback configured");
+    logTunnel("Server connection callback configured");
 }
 
 TellunVPNClient::~TellunVPNClient() {
@@ -152,7 +152,7 @@ TellunVPNClient::~TellunVPNClient() {
 platform::Result<TellunVPNClient::ConnectResult> TellunVPNClient::connect(std::int32_t tunFd, const Options& options) {
     return queue_.sync([&]() -> platform::Result<ConnectResult> {
         const DynamicOptions& dynamic = options.dynamicOptions;
-        logTunnelLine(fmt::format("Connecting with tunFd: {}, server: {}", tunFd, dynamic.serverHostname));
+        logTunnel("Connecting with tunFd: {}, server: {}", tunFd, dynamic.serverHostname);
         const ConnectOptions request = {
             .tun_fd = tunFd,
             .dynamic_opts = engineOptions(dynamic),
@@ -164,69 +164,69 @@ platform::Result<TellunVPNClient::ConnectResult> TellunVPNClient::connect(std::i
         const ControlTransport transport = request.dynamic_opts.transport;
         const std::string preferred(
             dynamic.preferredControlTransport ? coding::rawValue(*dynamic.preferredControlTransport) : "default");
-        logTunnelLine("Starting control transport: " + transportName(transport), DiagLogFlag::info, preferred);
+        logTunnel("Starting control transport: {} [with value: {}]", transportName(transport), preferred);
 
         ConnectResponse response = emptyResponse(transport);
-        logTunnelLine(fmt::format("Calling VPNClientConnect with link_mtu: {}", dynamic.linkMTU));
+        logTunnel("Calling VPNClientConnect with link_mtu: {}", dynamic.linkMTU);
         const int result = VPNClientConnect(request, &response);
         logUsedTransport(response.transport, "VPNClientConnect");
         if (result != 1) {
-            logTunnelLine(fmt::format("VPNClientConnect failed with result: {}", result), DiagLogFlag::error);
+            logTunnelError("VPNClientConnect failed with result: {}", result);
             return platform::fail(explanation(dynamic));
         }
         ConnectResult connected{routingData(response), preferenceOf(response.transport)};
-        logTunnelLine(fmt::format("VPNClientConnect succeeded - {}, link_mtu: {}, library tun_mtu: {} (not applied)",
-                                  addresses(connected.routingData), dynamic.linkMTU, response.tun_mtu));
+        logTunnel("VPNClientConnect succeeded - {}, link_mtu: {}, library tun_mtu: {} (not applied)",
+                  addresses(connected.routingData), dynamic.linkMTU, response.tun_mtu);
         return connected;
     });
 }
 
 TellunVPNClient::ReconnectResult TellunVPNClient::reconnect(const DynamicOptions& options) {
     return queue_.sync([&]() -> ReconnectResult {
-        logTunnelLine(fmt::format("Reconnecting to server: {}...", options.serverHostname));
+        logTunnel("Reconnecting to server: {}...", options.serverHostname);
         const DynamicConnectionOptions request = engineOptions(options);
         const std::string preferred(
             options.preferredControlTransport ? coding::rawValue(*options.preferredControlTransport) : "default");
-        logTunnelLine("Reconnect starting control transport: " + transportName(request.transport), DiagLogFlag::info,
-                      preferred);
+        logTunnel("Reconnect starting control transport: {} [with value: {}]", transportName(request.transport),
+                  preferred);
 
         ConnectResponse response = emptyResponse(request.transport);
         const int result = VPNClientReconnect(request, false, &response);
         logUsedTransport(response.transport, "VPNClientReconnect");
         if (result == 2) {
             const RoutingData data = routingData(response);
-            logTunnelLine("VPNClientReconnect succeeded with routing change - " + addresses(data));
+            logTunnel("VPNClientReconnect succeeded with routing change - {}", addresses(data));
             return {ReconnectResult::successRoutingChanged, preferenceOf(response.transport), data};
         }
         if (result == 1) {
-            logTunnelLine("VPNClientReconnect succeeded");
+            logTunnel("VPNClientReconnect succeeded");
             return {ReconnectResult::success, preferenceOf(response.transport), {}};
         }
-        logTunnelLine(fmt::format("VPNClientReconnect failed with result: {}", result), DiagLogFlag::error);
+        logTunnelError("VPNClientReconnect failed with result: {}", result);
         return {};
     });
 }
 
 bool TellunVPNClient::disconnect() {
     return queue_.sync([] {
-        logTunnelLine("Disconnecting...");
+        logTunnel("Disconnecting...");
         const int result = VPNClientDisconnect();
         if (result == 1)
-            logTunnelLine("VPNClientDisconnect succeeded");
+            logTunnel("VPNClientDisconnect succeeded");
         else
-            logTunnelLine(fmt::format("VPNClientDisconnect failed with result: {}", result), DiagLogFlag::error);
+            logTunnelError("VPNClientDisconnect failed with result: {}", result);
         return result == 1;
     });
 }
 
 bool TellunVPNClient::triggerSelfhealingCheck() {
     return queue_.sync([] {
-        logTunnelLine("Attempting selfhealing...");
+        logTunnel("Attempting selfhealing...");
         const int result = CheckSelfhealing(true);
         if (result == 0)
-            logTunnelLine("CheckSelfhealing succeeded");
+            logTunnel("CheckSelfhealing succeeded");
         else
-            logTunnelLine(fmt::format("CheckSelfhealing failed with result: {}", result), DiagLogFlag::error);
+            logTunnelError("CheckSelfhealing failed with result: {}", result);
         return result == 0;
     });
 }
@@ -235,13 +235,13 @@ TellunVPNClient::NetworkAvailability TellunVPNClient::isNetworkAvailable() {
     return queue_.sync([] {
         const int answer = IsNetworkAvailable();
         switch (answer) {
-        case 1: logTunnelLine("Network is available"); return NetworkAvailability::available;
-        case 2: logTunnelLine("Network is unavailable", DiagLogFlag::warning); return NetworkAvailability::unavailable;
+        case 1: logTunnel("Network is available"); return NetworkAvailability::available;
+        case 2: logTunnelWarning("Network is unavailable"); return NetworkAvailability::unavailable;
         case 3:
-            logTunnelLine("Network availability indeterminate — client not in connected state", DiagLogFlag::warning);
+            logTunnelWarning("Network availability indeterminate — client not in connected state");
             return NetworkAvailability::indeterminate;
         default:
-            logTunnelLine(fmt::format("IsNetworkAvailable failed with result: {}", answer), DiagLogFlag::error);
+            logTunnelError("IsNetworkAvailable failed with result: {}", answer);
             return NetworkAvailability::failed;
         }
     });
@@ -256,7 +256,7 @@ platform::Result<> TellunVPNClient::checkTraffic() {
     case NetworkAvailability::failed:
         return platform::fail(providerError(5, "Network availability undetermined",
                                             "it can't be told whether anything comes through the tunnel"));
-    case NetworkAvailability::indeterminate: logTunnelLine("Network availability indeterminate — proceeding"); break;
+    case NetworkAvailability::indeterminate: logTunnel("Network availability indeterminate — proceeding"); break;
     case NetworkAvailability::available: break;
     }
     return {};
@@ -266,11 +266,11 @@ std::optional<std::int32_t> TellunVPNClient::discoverLinkMTU(const std::string& 
     return queue_.sync([&]() -> std::optional<std::int32_t> {
         const int answer = DiscoverMTU(serverIP.c_str(), smallestLinkMTU, Callbacks::bypassTunnel);
         if (answer < smallestLinkMTU) {
-            logTunnelLine(fmt::format("DiscoverMTU failed for {}: {}", serverIP, answer), DiagLogFlag::warning);
+            logTunnelWarning("DiscoverMTU failed for {}: {}", serverIP, answer);
             return std::nullopt;
         }
         const std::int32_t mtu = std::min(answer, largestLinkMTU);
-        logTunnelLine(fmt::format("DiscoverMTU: link MTU {} towards {}, using {}", answer, serverIP, mtu));
+        logTunnel("DiscoverMTU: link MTU {} towards {}, using {}", answer, serverIP, mtu);
         return mtu;
     });
 }
@@ -289,14 +289,12 @@ std::int32_t TellunVPNClient::startWebContentBlocker(std::uint64_t categories, c
         options.categories = categories;
         options.blocked = &blocked;
         const int status = VPNClientEnableDNSFilter(&options);
-        const DiagLogFlag error = DiagLogFlag::error;
         switch (status) {
-        case 0: logTunnelLine("VPNClientEnableDNSFilter succeeded"); break;
-        case 1: logTunnelLine("VPNClientEnableDNSFilter failed: VPN client not running", error); break;
-        case 2: logTunnelLine("VPNClientEnableDNSFilter failed: invalid filter options or credentials", error); break;
-        case 3: logTunnelLine("VPNClientEnableDNSFilter failed: could not enable filter", error); break;
-        default:
-            logTunnelLine(fmt::format("VPNClientEnableDNSFilter failed with unexpected status: {}", status), error);
+        case 0: logTunnel("VPNClientEnableDNSFilter succeeded"); break;
+        case 1: logTunnelError("VPNClientEnableDNSFilter failed: VPN client not running"); break;
+        case 2: logTunnelError("VPNClientEnableDNSFilter failed: invalid filter options or credentials"); break;
+        case 3: logTunnelError("VPNClientEnableDNSFilter failed: could not enable filter"); break;
+        default: logTunnelError("VPNClientEnableDNSFilter failed with unexpected status: {}", status);
         }
         return status;
     });
@@ -305,13 +303,11 @@ std::int32_t TellunVPNClient::startWebContentBlocker(std::uint64_t categories, c
 std::int32_t TellunVPNClient::stopWebContentBlocker() {
     return queue_.sync([] {
         const int status = VPNClientDisableDNSFilter();
-        const DiagLogFlag error = DiagLogFlag::error;
         switch (status) {
-        case 0: logTunnelLine("VPNClientDisableDNSFilter succeeded"); break;
-        case 1: logTunnelLine("VPNClientDisableDNSFilter failed: VPN client not running", error); break;
-        case 3: logTunnelLine("VPNClientDisableDNSFilter failed: could not disable filter", error); break;
-        default:
-            logTunnelLine(fmt::format("VPNClientDisableDNSFilter failed with unexpected status: {}", status), error);
+        case 0: logTunnel("VPNClientDisableDNSFilter succeeded"); break;
+        case 1: logTunnelError("VPNClientDisableDNSFilter failed: VPN client not running"); break;
+        case 3: logTunnelError("VPNClientDisableDNSFilter failed: could not disable filter"); break;
+        default: logTunnelError("VPNClientDisableDNSFilter failed with unexpected status: {}", status);
         }
         return status;
     });
@@ -319,12 +315,12 @@ std::int32_t TellunVPNClient::stopWebContentBlocker() {
 
 void TellunVPNClient::updateCategories(std::uint64_t categories) {
     DNSFilterSetCategories(categories);
-    logTunnelLine(fmt::format("DNSFilterSetCategories updated to {}", categories));
+    logTunnel("DNSFilterSetCategories updated to {}", categories);
 }
 
 void TellunVPNClient::invalidateWebContentBlockerCache() {
     DNSFilterInvalidateCache();
-    logTunnelLine("DNSFilterInvalidateCache called");
+    logTunnel("DNSFilterInvalidateCache called");
 }
 
 // MARK: texts
@@ -338,7 +334,7 @@ std::string TellunVPNClient::vpnAddressToString(const VPNAddress& address) {
     char text[INET6_ADDRSTRLEN];
     if (address.sa_family == 2) return ::inet_ntop(AF_INET, address.ipv4, text, sizeof text);
     if (address.sa_family == 30) return ::inet_ntop(AF_INET6, address.ipv6, text, sizeof text);
-    logTunnelLine(fmt::format("Unknown address family: {}", address.sa_family), DiagLogFlag::warning);
+    logTunnelWarning("Unknown address family: {}", address.sa_family);
     return "0.0.0.0";
 }
 
@@ -349,7 +345,7 @@ std::string TellunVPNClient::subnetMaskString(int prefixLength) {
 }
 
 void TellunVPNClient::logUsedTransport(int transport, const std::string& operation) const {
-    logTunnelLine(operation + " used transport", DiagLogFlag::info, transportName(transport));
+    logTunnel("{} used transport [with value: {}]", operation, transportName(transport));
 }
 
 } // namespace kestovane

@@ -1,7 +1,7 @@
 #include "PacketTunnel_Tellun/TellunVPNEventHandler.h"
 
-#include "KRLog/DiagLog.h"
 #include "KRVPNShared/DarwinNotifications.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 
 namespace kestovane {
@@ -15,22 +15,20 @@ TellunVPNEventHandler::TellunVPNEventHandler(std::shared_ptr<TunnelVpnSessionInf
       workQueue_("com.kestovane.tellun.event-handler.work", clock) {}
 
 void TellunVPNEventHandler::handle(Code event, const std::string& data) {
-    using enum DiagLogFlag;
-    auto log = [](const std::string& message, DiagLogFlag flag) { DiagLog::shared()->logTellunEvent(message, flag); };
     switch (event) {
-    case Code::unknown: log("Unknown event code: 0", warning); break;
+    case Code::unknown: logTunnelWarning("Unknown event code: 0"); break;
     case Code::rekeyProcessStarted:
     case Code::rekeyProcessFinished:
-    case Code::rekeyInitiated: log("Rekey event: " + std::string(coding::caseName(event)), info); break;
-    case Code::rekeySuccess: log("Rekey succeeded", info); break;
-    case Code::rekeyFailure: log("Rekey failed", error); break;
-    case Code::nonetCheckSuccess: log("Network check succeeded", info); break;
-    case Code::nonetCheckFailure: log("Network check failed", warning); break;
-    case Code::nonetCheckError: log("Network check error", error); break;
-    case Code::selfhealingStarted: log("Selfhealing service started", info); break;
-    case Code::selfhealingFinished: log("Selfhealing service finished", info); break;
+    case Code::rekeyInitiated: logTunnel("Rekey event: {}", coding::caseName(event)); break;
+    case Code::rekeySuccess: logTunnel("Rekey succeeded"); break;
+    case Code::rekeyFailure: logTunnelError("Rekey failed"); break;
+    case Code::nonetCheckSuccess: logTunnel("Network check succeeded"); break;
+    case Code::nonetCheckFailure: logTunnelWarning("Network check failed"); break;
+    case Code::nonetCheckError: logTunnelError("Network check error"); break;
+    case Code::selfhealingStarted: logTunnel("Selfhealing service started"); break;
+    case Code::selfhealingFinished: logTunnel("Selfhealing service finished"); break;
     case Code::selfhealingNeedReconnect:
-        log("Selfhealing requests reconnect to: " + data, info);
+        logTunnel("Selfhealing requests reconnect to: {}", data);
         selfHealingTelemetryHandler_.handle(Outcome::reconnectRequested);
         if (data.empty())
             requestReconnect();
@@ -38,11 +36,11 @@ void TellunVPNEventHandler::handle(Code event, const std::string& data) {
             workQueue_.async([this, data] { reconnectTo(data); }); // resolving a name blocks
         break;
     case Code::selfhealingFailure:
-        log("Selfhealing failed", error);
+        logTunnelError("Selfhealing failed");
         selfHealingTelemetryHandler_.handle(Outcome::failed);
         break;
     case Code::sessionExpiredNeedReconnect:
-        log("Session expired, reconnecting", warning);
+        logTunnelWarning("Session expired, reconnecting");
         requestReconnect();
         break;
     }

@@ -1,10 +1,9 @@
 #include "PacketTunnel_Tellun/TunnelInterface.h"
 
-#include "KRLog/DiagLog.h"
 #include "KRModels/AppFoundation/StringHelpers.h"
+#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "platform/tunnel/PacketTunnelProvider.h"
 
-#include <fmt/format.h>
 #include <linux/if_tun.h>
 #include <net/if.h>
 #include <sys/ioctl.h>
@@ -33,16 +32,15 @@ std::optional<std::int32_t> TunnelInterface::locateTunnelFileDescriptor() {
 std::optional<TunnelFileDescriptorInfo> TunnelInterface::acquire() {
     const auto descriptor = locateTunnelFileDescriptor();
     if (!descriptor) {
-        DiagLog::shared()->logTellunEvent("Could not locate tunnel file descriptor", DiagLogFlag::error);
+        logTunnelError("Could not locate tunnel file descriptor");
         return std::nullopt;
     }
     auto name = interfaceName(*descriptor);
     if (!name) {
-        DiagLog::shared()->logTellunEvent(fmt::format("Could not resolve interface name for fd: {}", *descriptor),
-                                          DiagLogFlag::error);
+        logTunnelError("Could not resolve interface name for fd: {}", *descriptor);
         return std::nullopt;
     }
-    DiagLog::shared()->logTellunEvent(fmt::format("Tunnel fd: {}, interface: {}", *descriptor, *name));
+    logTunnel("Tunnel fd: {}, interface: {}", *descriptor, *name);
     return TunnelFileDescriptorInfo{*descriptor, std::move(*name)};
 }
 

@@ -1,16 +1,11 @@
 #pragma once
-// Lines of the tunnel's log, formatted: logTunnel("Server IP: {}", address), or as they are.
+// How the tunnel writes its log: logTunnel("Server IP: {}", address).
 
 #include "KRLog/DiagLog.h"
 
 #include <fmt/format.h>
 
 namespace kestovane {
-
-inline void logTunnelLine(std::string message, DiagLogFlag flag = DiagLogFlag::info, LogValue value = {},
-                          CallSite site = std::source_location::current()) {
-    DiagLog::shared()->logTellunEvent(std::move(message), flag, std::move(value), site);
-}
 
 /// A format that remembers where it stands.
 template <class... A>

@@ -60,7 +60,7 @@ void TunnelSDNManager::start(const std::optional<std::string>& bindToInterface,
     if (!isSDNSupported()) return;
     serial_.async([this, bindToInterface, delay = applyingSDNSettingsAfter] {
         if (stopped_) {
-            logTunnelLine("Start SDN Manager, interface " + bindToInterface.value_or("nil"));
+            logTunnel("Start SDN Manager, interface {}", bindToInterface.value_or("nil"));
             stopped_ = false;
             dareServiceClient_->connect(bindToInterface);
             statusTimer_ = serial_.every(firstStatus, statusInterval, [this] { checkStatus(); });
@@ -71,12 +71,12 @@ void TunnelSDNManager::start(const std::optional<std::string>& bindToInterface,
 
 void TunnelSDNManager::wake(const std::optional<std::string>& bindToInterface) {
     if (!isSDNSupported()) return;
-    logTunnelLine("Waking up SDN Manager");
+    logTunnel("Waking up SDN Manager");
     const auto settings = dareSettings();
     if (settings && (settings->dynamicIpUnit || settings->multihopUnit))
         start(bindToInterface);
     else
-        logTunnelLine("SDN unit is nil (OFF), no need to start");
+        logTunnel("SDN unit is nil (OFF), no need to start");
 }
 
 void TunnelSDNManager::stop() {
@@ -85,7 +85,7 @@ void TunnelSDNManager::stop() {
 
 void TunnelSDNManager::stopNow() {
     if (stopped_) return;
-    logTunnelLine("Stop SDN Manager");
+    logTunnel("Stop SDN Manager");
     statusTimer_.cancel();
     applying_ = {};
     checking_ = {};
@@ -119,7 +119,7 @@ void TunnelSDNManager::applySDNSettings(platform::Duration delay) {
         "SDN settings", delay, rerouteCooldown,
         [](TunnelSDNManager& self) {
             const auto unit = self.expectedUnit();
-            logTunnelLine("rerouteToSDNUnit " + textOf(unit));
+            logTunnel("rerouteToSDNUnit {}", textOf(unit));
             return self.dareServiceClient_->rerouteToSDNUnit(unit);
         },
         [](TunnelSDNManager& self, const Result<>& rerouted) {
@@ -142,7 +142,7 @@ void TunnelSDNManager::checkStatus() {
 
 void TunnelSDNManager::handle(const SDNStatus& status) {
     const auto expected = expectedUnit();
-    logTunnelLine("SDN status " + status.description() + " expected unit " + textOf(expected));
+    logTunnel("SDN status {} expected unit {}", status.description(), textOf(expected));
     const auto settings = dareSettings();
     postRotatorStatus(IPRotatorStatus::from(status, settings ? settings->dynamicIpUnit : std::nullopt));
 

@@ -32,18 +32,18 @@ struct NetworkMonitor::State {
         const NetworkHistory::Change change = history.add(next);
         tell(&NetworkMonitorDelegate::handleNetworkPathUpdate);
         if (change.isLost) {
-            logTunnelLine("🔴 Network connectivity lost");
+            logTunnel("🔴 Network connectivity lost");
             tell(&NetworkMonitorDelegate::handleNetworkLost);
         }
         if (change.isRestored) {
-            logTunnelLine("🟢 Network connectivity restored");
+            logTunnel("🟢 Network connectivity restored");
             tell(&NetworkMonitorDelegate::handleNetworkRestored);
         }
         if (change.replaced) {
-            logTunnelLine("🔄 Real network change detected");
+            logTunnel("🔄 Real network change detected");
             if (change.replaced->interfaceType && next.interfaceType)
-                logTunnelLine(fmt::format("Interface change: {} -> {}", nameOf(*change.replaced->interfaceType),
-                                          nameOf(*next.interfaceType)));
+                logTunnel("Interface change: {} -> {}", nameOf(*change.replaced->interfaceType),
+                          nameOf(*next.interfaceType));
             tell(&NetworkMonitorDelegate::handleNetworkChange);
         }
     }
@@ -75,9 +75,9 @@ void NetworkMonitor::start() {
             std::lock_guard guard(state->mutex);
             if (state->monitor && state->run == run) state->processPathUpdate(path);
         });
-    if (!monitor) return logTunnelLine("Network monitoring failed: " + monitor.error().text(), DiagLogFlag::error);
+    if (!monitor) return logTunnelError("Network monitoring failed: {}", monitor.error().text());
     state_->monitor = std::move(*monitor);
-    logTunnelLine("Network monitoring started");
+    logTunnel("Network monitoring started");
 }
 
 void NetworkMonitor::stop() {
@@ -85,7 +85,7 @@ void NetworkMonitor::stop() {
     if (!state_->monitor) return;
     state_->monitor.reset();
     state_->history.reset();
-    logTunnelLine("Network monitoring stopped");
+    logTunnel("Network monitoring stopped");
 }
 
 std::optional<platform::NetworkPath> NetworkMonitor::currentPath() const {

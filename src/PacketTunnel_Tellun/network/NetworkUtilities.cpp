@@ -22,9 +22,9 @@ using Router = NetworkInterface::Router;
 
 namespace {
 
-std::optional<NetworkConfiguration> readConfiguration(CallSite site = std::source_location::current()) {
+std::optional<NetworkConfiguration> readConfiguration() {
     if (auto configuration = NetworkConfiguration::current()) return std::move(*configuration);
-    logTunnelLine("Failed to create SCDynamicStore", DiagLogFlag::error, {}, site);
+    logTunnelError("Failed to create SCDynamicStore");
     return std::nullopt;
 }
 
@@ -33,11 +33,10 @@ bool hasRouter(const NetworkInterface& interface) { return interface.router && !
 std::optional<std::string> physicalGateway(const NetworkConfiguration& configuration) {
     for (const NetworkInterface& interface : configuration.interfaces) {
         if (interface.isTunnel || interface.type == InterfaceType::loopback || !hasRouter(interface)) continue;
-        logTunnelLine(
-            fmt::format("Found physical gateway {} on interface {}", interface.router->address, interface.name));
+        logTunnel("Found physical gateway {} on interface {}", interface.router->address, interface.name);
         return interface.router->address;
     }
-    logTunnelLine("No physical service gateway found", DiagLogFlag::warning);
+    logTunnelWarning("No physical service gateway found");
     return std::nullopt;
 }
 
@@ -62,31 +61,31 @@ NetworkFingerprint::Gateway::Identity identityOf(const Router& router) {
 std::vector<NetworkInterface> activeInterfaces() {
     auto configuration = NetworkConfiguration::current();
     if (!configuration || configuration->interfaces.empty()) {
-        logTunnelLine("Failed to get network interfaces", DiagLogFlag::error);
+        logTunnelError("Failed to get network interfaces");
         return {};
     }
     std::vector<NetworkInterface> active = std::move(configuration->interfaces);
     std::erase_if(active, [](auto& i) { return i.isTunnel || i.type == InterfaceType::loopback; });
     for (const NetworkInterface& interface : active)
-        logTunnelLine(fmt::format("Found interface: {}, index: {}, isUp: {}, hasIPv4: {}", interface.name,
-                                  interface.index, interface.isUp, interface.hasAddress(AF_INET)));
+        logTunnel("Found interface: {}, index: {}, isUp: {}, hasIPv4: {}", interface.name, interface.index,
+                  interface.isUp, interface.hasAddress(AF_INET));
     return active;
 }
 
 std::optional<std::string> bypassInterface(const std::vector<std::string>& preferred) {
     auto exists = [](const std::string& name) { return ::if_nametoindex(name.c_str()) != 0; };
     if (auto name = std::find_if(preferred.begin(), preferred.end(), exists); name != preferred.end()) {
-        logTunnelLine("Using preferred interface: " + *name);
+        logTunnel("Using preferred interface: {}", *name);
         return *name;
     }
     if (auto primary = getPrimaryInterface(); primary && exists(*primary)) {
-        logTunnelLine("Using primary interface: " + *primary);
+        logTunnel("Using primary interface: {}", *primary);
         return primary;
     }
     auto active = activeInterfaces();
     std::erase_if(active, [](auto& interface) { return !interface.isUp || !interface.hasAddress(AF_INET); });
     if (active.empty()) {
-        logTunnelLine("No valid interface found for socket bypass", DiagLogFlag::error);
+        logTunnelError("No valid interface found for socket bypass");
         return std::nullopt;
     }
     // A cable or Wi-Fi without a way out is no help to a machine that is online by its modem.
@@ -94,7 +93,7 @@ std::optional<std::string> bypassInterface(const std::vector<std::string>& prefe
         return std::pair(!interface.leadsToInternet, !interface.isEthernetOrWifi());
     };
     auto best = std::min_element(active.begin(), active.end(), [&](auto& a, auto& b) { return rank(a) < rank(b); });
-    logTunnelLine("Using first active interface with IPv4: " + best->name);
+    logTunnel("Using first active interface with IPv4: {}", best->name);
     return best->name;
 }
 
@@ -106,21 +105,21 @@ std::optional<std::string> getDefaultGateway() {
     const auto& name = configuration->primaryInterface;
     const NetworkInterface* primary = name ? configuration->interface(*name) : nullptr;
     if (!primary) {
-        logTunnelLine("Failed to get primary network service", DiagLogFlag::error);
+        logTunnelError("Failed to get primary network service");
         return std::nullopt;
     }
     if (primary->isTunnel) {
-        logTunnelLine(fmt::format("Primary interface is tunnel ({}), looking for physical gateway", *name));
+        logTunnel("Primary interface is tunnel ({}), looking for physical gateway", *name);
         if (auto router = physicalGateway(*configuration)) {
-            logTunnelLine(fmt::format("Default gateway: {} (physical fallback)", *router));
+            logTunnel("Default gateway: {} (physical fallback)", *router);
             return router;
         }
     }
     if (!hasRouter(*primary)) {
-        logTunnelLine("Failed to get router for primary service", DiagLogFlag::error);
+        logTunnelError("Failed to get router for primary service");
         return std::nullopt;
     }
-    logTunnelLine("Default gateway: " + primary->router->address);
+    logTunnel("Default gateway: {}", primary->router->address);
     return primary->router->address;
 }
 
@@ -130,14 +129,14 @@ std::optional<std::string> getPrimaryInterface() {
     const auto& name = configuration->primaryInterface;
     const NetworkInterface* primary = name ? configuration->interface(*name) : nullptr;
     if (!primary) {
-        logTunnelLine("Failed to get primary interface", DiagLogFlag::error);
+        logTunnelError("Failed to get primary interface");
         return std::nullopt;
     }
     if (primary->isTunnel) {
-        logTunnelLine(fmt::format("Primary interface is tunnel ({}), will use physical interface fallback", *name));
+        logTunnel("Primary interface is tunnel ({}), will use physical interface fallback", *name);
         return std::nullopt;
     }
-    logTunnelLine("Primary interface: " + *name);
+    logTunnel("Primary interface: {}", *name);
     return name;
 }
 
@@ -166,20 +165,20 @@ bool bypassTunnelForSocket(int descriptor, const std::optional<std::vector<std::
     if (!name) return false;
     const std::uint32_t index = ::if_nametoindex(name->c_str()); // 0 when it has just vanished
     if (index && platform::bindToInterface(descriptor, AF_INET, index)) {
-        logTunnelLine("Socket bypass successful on " + *name);
+        logTunnel("Socket bypass successful on {}", *name);
         return true;
     }
     if (index && platform::bindToInterface(descriptor, AF_INET6, index)) {
-        logTunnelLine("Socket bypass successful (IPv6) on " + *name);
+        logTunnel("Socket bypass successful (IPv6) on {}", *name);
         return true;
     }
-    logTunnelLine("Socket bypass failed on " + *name, DiagLogFlag::error);
+    logTunnelError("Socket bypass failed on {}", *name);
     return false;
 }
 
 std::optional<std::string> resolveHostname(const std::string& host) {
     if (auto address = platform::resolveHost(host)) return platform::textOf(*address);
-    logTunnelLine("Failed to resolve hostname: " + host, DiagLogFlag::error);
+    logTunnelError("Failed to resolve hostname: {}", host);
     return std::nullopt;
 }
 

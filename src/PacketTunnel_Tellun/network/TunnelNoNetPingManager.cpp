@@ -47,14 +47,14 @@ const platform::Error ResolutionError::noIPs{"noIPs"};
 Result<std::string> TunnelNoNetPingManager::DNSResolver::resolve(const std::string& hostname, double timeout,
                                                                  const Context& context) const {
     if (dnsResolverInfo.dnsServers.empty()) {
-        logTunnelLine("DNS resolution failed: no DNS server", DiagLogFlag::error);
+        logTunnelError("DNS resolution failed: no DNS server");
         return fail(ResolutionError::noDNSServer);
     }
     auto resolver = dnsResolverInfo.dnsResolver(dnsResolverInfo.dnsServers.front());
     auto addresses = resolver->resolve(hostname, timeout).wait(context);
     if (!addresses) return fail(addresses.error());
     if (addresses->empty()) {
-        logTunnelLine("DNS resolution failed: no IP", DiagLogFlag::error);
+        logTunnelError("DNS resolution failed: no IP");
         return fail(ResolutionError::noIPs);
     }
     return addresses->front();
@@ -76,9 +76,9 @@ struct TunnelNoNetPingManager::State {
 
     void run(const Context& context) {
         for (platform::Duration delay = delayBeforeFirstRound; context.sleep(delay); delay = delayBetweenRounds) {
-            logTunnelLine("performPing");
+            logTunnel("performPing");
             if (!reachabilityManager->isReachable())
-                return logTunnelLine("no net pinger couldn't be started, network not reachable");
+                return logTunnel("no net pinger couldn't be started, network not reachable");
             auto round = performRound(context);
             std::lock_guard guard(mutex); // from here on a stop comes too late
             if (context.done()) return;
@@ -120,22 +120,22 @@ struct TunnelNoNetPingManager::State {
     /// False when no further round is to follow.
     bool report(const NoNetCheckRound& round) {
         if (handlers.noNetCheckCompletedHandler) handlers.noNetCheckCompletedHandler(round.result);
-        logTunnelLine(stopLine);
+        logTunnel(stopLine);
         return round.success ? handleSuccess() : handleFailure(round.errors);
     }
 
     bool handleSuccess() {
-        logTunnelLine("handleSuccess");
+        logTunnel("handleSuccess");
         if (auto existing = delegate.lock()) existing->noNetCheckSuccessful();
         if (handlers.successPingHandler) handlers.successPingHandler();
         return true;
     }
 
     bool handleFailure(const std::vector<platform::Error>& errors) {
-        logTunnelLine("No Net detected with error: " + textOf(errors), DiagLogFlag::error);
+        logTunnelError("No Net detected with error: {}", textOf(errors));
         if (!reachabilityManager->isReachable()) {
-            logTunnelLine("Ping failed but network is not reachable");
-            logTunnelLine(stopLine);
+            logTunnel("Ping failed but network is not reachable");
+            logTunnel(stopLine);
             return false;
         }
         if (auto existing = delegate.lock()) existing->noNetDetected(errors);
@@ -153,24 +153,24 @@ TunnelNoNetPingManager::TunnelNoNetPingManager(std::shared_ptr<ReachabilityManag
                        std::move(delegate), std::move(handlers), clock}) {}
 
 TunnelNoNetPingManager::~TunnelNoNetPingManager() {
-    logTunnelLine("deinit no net pinger");
+    logTunnel("deinit no net pinger");
     endChecks();
 }
 
 void TunnelNoNetPingManager::_tunnelStarted(const std::optional<std::string>& bindToInterface) {
-    logTunnelLine("tunnelStarted");
+    logTunnel("tunnelStarted");
     std::lock_guard guard(state_->mutex);
     state_->socketBindToInterface = bindToInterface;
     beginChecks();
 }
 
 void TunnelNoNetPingManager::_resume() {
-    logTunnelLine("Resume no net pinger");
+    logTunnel("Resume no net pinger");
     beginChecks();
 }
 
 void TunnelNoNetPingManager::_stop() {
-    logTunnelLine(stopLine);
+    logTunnel(stopLine);
     endChecks();
 }
 
