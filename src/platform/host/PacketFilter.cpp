@@ -1,5 +1,6 @@
 #include "platform/host/PacketFilter.h"
 
+#include "platform/host/TunnelDevices.h"
 #include "platform/network/InterfaceBinding.h"
 
 #include <algorithm>

@@ -16,9 +16,6 @@ namespace platform::host {
 /// For one thread at a time.
 class PacketFilter {
 public:
-    /// Devices of these kinds lead into another tunnel: their packets come by again, in that tunnel's own.
-    static constexpr std::string_view tunnelKinds[] = {"tun", "wireguard"};
-
     /// For the network of the calling thread.
     static Result<PacketFilter> open();
 

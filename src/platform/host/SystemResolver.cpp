@@ -1,5 +1,7 @@
 #include "platform/host/SystemResolver.h"
 
+#include "platform/host/TunnelDevices.h"
+
 #include <arpa/inet.h>
 #include <functional>
 #include <memory>
@@ -79,7 +81,7 @@ int appendServers(sd_bus_message* message, const std::vector<std::string>& serve
 using Domains = std::set<std::string>;
 
 struct DomainsInForce {
-    Domains own, others;
+    Domains own, others; // without other tunnels' domains: a company's VPN alone knows its names
     /// "." for all names. Where another network has a domain of its own, the resolver prefers that one's servers for
     /// it, unless ours has it too: then it asks both, the packet filter lets only the tunnel's question pass, and the
     /// first answer counts.
@@ -91,6 +93,8 @@ struct DomainsInForce {
 };
 
 Result<DomainsInForce> readDomains(int device) {
+    const auto tunnels = tunnelDevices();
+    if (!tunnels) return fail(tunnels.error());
     DomainsInForce domains;
     auto fill = [](auto* message) { return sd_bus_message_append(message, "ss", resolver.interface, "Domains"); };
     auto read = [&](auto* answer) {
@@ -99,7 +103,10 @@ Result<DomainsInForce> readDomains(int device) {
         int link = 0, isForRoutingOnly = 0;
         const char* domain = nullptr;
         while (status >= 0 && (status = sd_bus_message_read(answer, "(isb)", &link, &domain, &isForRoutingOnly)) > 0)
-            (link == device ? domains.own : domains.others).insert(domain);
+            if (link == device)
+                domains.own.insert(domain);
+            else if (!tunnels->contains(link))
+                domains.others.insert(domain);
         return status;
     };
     if (auto called = call(resolverProperties, "Get", fill, read); !called) return fail(called.error());

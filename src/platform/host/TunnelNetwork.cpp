@@ -1,6 +1,7 @@
 #include "platform/host/TunnelNetwork.h"
 
 #include "platform/Clock.h"
+#include "platform/host/TunnelDevices.h"
 #include "platform/packets/Tun.h"
 
 #include <algorithm>
@@ -249,20 +250,17 @@ Result<std::vector<IpPrefix>> TunnelNetwork::linkNetworks() const {
 }
 
 Result<std::vector<IpPrefix>> TunnelNetwork::networksBehindTunnels() const {
-    auto links = netlink::list("list interfaces",
-                               [&](auto** to) { return rtnl_link_alloc_cache(socket_.get(), AF_UNSPEC, to); });
-    if (!links) return fail(links.error());
+    auto tunnels = tunnelDevices();
+    if (!tunnels) return fail(tunnels.error());
+    tunnels->erase(device_);
     auto routes = netlink::list("list routes",
                                 [&](auto** to) { return rtnl_route_alloc_cache(socket_.get(), AF_UNSPEC, 0, to); });
     if (!routes) return fail(routes.error());
     std::vector<IpPrefix> networks;
     netlink::each<rtnl_route>(*routes, [&](rtnl_route* route) {
         if (rtnl_route_get_table(route) != RT_TABLE_MAIN || rtnl_route_get_nnexthops(route) != 1) return;
-        const int device = rtnl_route_nh_get_ifindex(rtnl_route_nexthop_n(route, 0));
-        const Owned<rtnl_link> link(rtnl_link_get(links->get(), device));
-        const char* kind = link ? rtnl_link_get_type(link.get()) : nullptr;
         nl_addr* to = rtnl_route_get_dst(route);
-        if (to && kind && device != device_ && std::ranges::count(PacketFilter::tunnelKinds, std::string_view(kind)))
+        if (to && tunnels->contains(rtnl_route_nh_get_ifindex(rtnl_route_nexthop_n(route, 0))))
             networks.push_back(prefixOf(rtnl_route_get_family(route), to, static_cast<int>(nl_addr_get_prefixlen(to))));
     });
     return networks;

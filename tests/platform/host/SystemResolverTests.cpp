@@ -1,8 +1,10 @@
 #include "platform/host/SystemResolver.h"
 
 #include "SystemBus.h"
+#include "rig/Traffic.h"
 
 #include <gmock/gmock.h>
+#include <net/if.h>
 
 using platform::tunnel::DnsSettings;
 using testing::ElementsAre;
@@ -13,7 +15,8 @@ namespace {
 /// Links have search domains; what is set for link 7 is kept.
 class Resolver {
 public:
-    void setDomains(std::vector<std::string> domains) {
+    using Domains = std::vector<std::pair<int, std::string>>;
+    void setDomains(Domains domains) {
         service_.locked([&](sd_bus*) { return others_ = std::move(domains); });
     }
     /// The first byte of each server's address, and the domains, since the last call.
@@ -26,7 +29,8 @@ private:
                           sd_bus_error*) {
         const auto& resolver = *static_cast<Resolver*>(self);
         sd_bus_message_open_container(reply, 'a', "(isb)");
-        for (const std::string& domain : resolver.others_) sd_bus_message_append(reply, "(isb)", 2, domain.c_str(), 0);
+        for (const auto& [link, domain] : resolver.others_)
+            sd_bus_message_append(reply, "(isb)", link, domain.c_str(), 0);
         for (const std::string& domain : resolver.own_) sd_bus_message_append(reply, "(isb)", 7, domain.c_str(), 1);
         return sd_bus_message_close_container(reply);
     }
@@ -66,23 +70,28 @@ private:
         SD_BUS_METHOD("SetLinkDomains", "ia(sb)", "", setLinkDomains, SD_BUS_VTABLE_UNPRIVILEGED),
         SD_BUS_VTABLE_END,
     };
-    std::vector<std::string> own_, others_, changes_;
+    Domains others_;
+    std::vector<std::string> own_, changes_;
     BusService service_{"org.freedesktop.resolve1", "/org/freedesktop/resolve1", "org.freedesktop.resolve1.Manager",
                         table, this};
 };
 
-TEST(SystemResolverTest, LeavesNoDomainToOtherNetworks) {
+TEST(SystemResolverTest, LeavesNoDomainToOtherNetworksButThoseBehindTunnels) {
+    RIG_OR_SKIP();
+    const rig::Host host;
+    const platform::Descriptor tunnel = rig::tunDevice(host, "company", "10.77.0.2/32", "", 1400);
+    const int company = host.run([] { return static_cast<int>(::if_nametoindex("company")); });
     const SystemBus bus;
     if (!bus.isRunning()) GTEST_SKIP() << "NOT TESTED: there is no dbus-daemon";
     Resolver resolver;
     const DnsSettings settings{{"10.0.0.1", "fd00::1"}, {""}};
-    resolver.setDomains({"lan"});
-    ASSERT_TRUE(SystemResolver::use(7, settings));
+    resolver.setDomains({{99, "lan"}, {company, "company.example"}});
+    ASSERT_TRUE(host.run([&] { return SystemResolver::use(7, settings); }));
     EXPECT_THAT(resolver.takeChanges(), ElementsAre("10", "253", "~.", "~lan"));
-    resolver.setDomains({"lan", "com"});
-    ASSERT_TRUE(SystemResolver::restore(7, settings));
+    resolver.setDomains({{99, "lan"}, {99, "com"}});
+    ASSERT_TRUE(host.run([&] { return SystemResolver::restore(7, settings); }));
     EXPECT_THAT(resolver.takeChanges(), ElementsAre("10", "253", "~.", "~com", "~lan"));
-    ASSERT_TRUE(SystemResolver::restore(7, settings));
+    ASSERT_TRUE(host.run([&] { return SystemResolver::restore(7, settings); }));
     EXPECT_THAT(resolver.takeChanges(), ElementsAre());
 }
 
