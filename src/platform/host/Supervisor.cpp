@@ -1,6 +1,5 @@
 #include "platform/host/Supervisor.h"
 
-#include "platform/host/ControlSocket.h"
 #include "platform/host/Say.h"
 #include "platform/packets/Tun.h"
 
@@ -16,13 +15,12 @@
 namespace platform::host {
 
 using namespace std::chrono_literals;
-using Role = TunnelLock::Role;
 
 namespace {
 
 constexpr auto firstDelay = 2s, longestDelay = 60s;
 constexpr auto goodRun = 60s;       // a connection that lasted so long begins a new count
-constexpr auto longestEnd = 6s;     // of the tunnel's process; it has limits of its own, which are shorter
+constexpr auto longestEnd = 7s;     // of the tunnel's process; it has limits of its own, which are shorter
 constexpr auto longestTidying = 3s; // after a tunnel's end
 constexpr auto longestStop = longestEnd + 2 * longestTidying;
 
@@ -55,7 +53,7 @@ Result<> Supervisor::stop(const Places& places) {
     const Instant deadline = Clock::system().after(longestStop);
     // Should the one that was asked be killed, its guard takes over, and has to be asked too.
     for (pid_t asked = 0; !lock->take(); Clock::system().sleepFor(5ms)) {
-        const pid_t supervisor = lock->holder(Role::supervisor);
+        const pid_t supervisor = lock->supervisor();
         if (Clock::system().now() > deadline) return fail(fmt::format("process {} does not end", supervisor));
         if (supervisor > 0 && supervisor != asked) ::kill(supervisor, TunnelHost::stopSignal);
         asked = supervisor;
@@ -83,9 +81,9 @@ Result<> Supervisor::open() {
     lock_ = std::move(*lock);
     for (const Instant deadline = Clock::system().after(longestTidying); !lock_.take(); Clock::system().sleepFor(20ms))
         if (Clock::system().now() > deadline)
-            return fail(fmt::format("a tunnel is up already: process {} (tellun-tunnel stop ends it)",
-                                    lock_.holder(Role::supervisor)));
-    lock_.assume(Role::supervisor);
+            return fail(
+                fmt::format("a tunnel is up already: process {} (tellun-tunnel stop ends it)", lock_.supervisor()));
+    lock_.becomeSupervisor();
 
     auto filter = PacketFilter::open();
     if (!filter) return fail(filter.error());
@@ -140,7 +138,7 @@ void Supervisor::runProcess(const TunnelExtension& extension, std::optional<Dura
         auto lock = TunnelLock::open(places_.lockFile());
         if (!lock) ::_exit(1);
         lock_ = std::move(*lock);
-        lock_.assume(Role::tunnel);
+        lock_.becomeTunnel();
         (new TunnelHost(places_, device_.get(), *filter_, *record_))->run(extension, delay);
     }
     waitFor(process);
@@ -193,7 +191,7 @@ bool Supervisor::startGuard() {
     char name[16];
     ::prctl(PR_GET_NAME, name);
     ::prctl(PR_SET_NAME, "tellun-guard");
-    lock_.assume(Role::supervisor);
+    lock_.becomeSupervisor();
     ::prctl(PR_SET_NAME, name);
     return true;
 }

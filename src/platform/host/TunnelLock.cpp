@@ -11,21 +11,22 @@
 namespace platform::host {
 
 using namespace std::chrono_literals;
-using Role = TunnelLock::Role;
 
 namespace {
 
 // A thread that writes to a hung disk keeps its process for ever; all others have ended by then.
 constexpr auto longestExit = 1s;
 
-// A role is a lock on bytes of the file: the first one is the supervisor's, the others are for tunnels, each by its
-// process's number.
-struct flock bytesFor(Role role, off_t tunnel, off_t length) {
+// Locks on single bytes of the file belong to one process, and tell its number. A tunnel's is at that number: a new one
+// needn't wait for one that never ends.
+constexpr off_t supervisorsByte = 0, firstTunnelsByte = 1, allThatFollow = 0;
+
+struct flock bytes(off_t first, off_t count) {
     struct flock bytes{};
     bytes.l_type = F_WRLCK;
     bytes.l_whence = SEEK_SET;
-    bytes.l_start = role == Role::supervisor ? 0 : tunnel;
-    bytes.l_len = role == Role::supervisor ? 1 : length;
+    bytes.l_start = first;
+    bytes.l_len = count;
     return bytes;
 }
 
@@ -39,22 +40,26 @@ Result<TunnelLock> TunnelLock::open(const std::filesystem::path& path) {
 
 bool TunnelLock::take() const { return ::flock(file_.get(), LOCK_EX | LOCK_NB) == 0; }
 
-void TunnelLock::assume(Role role) const {
-    auto bytes = bytesFor(role, ::getpid(), 1);
-    while (::fcntl(file_.get(), F_SETLKW, &bytes) != 0 && errno == EINTR) continue;
-}
-
-pid_t TunnelLock::holder(Role role) const {
-    auto bytes = bytesFor(role, 1, 0 /* all */);
-    return ::fcntl(file_.get(), F_GETLK, &bytes) == 0 && bytes.l_type != F_UNLCK ? bytes.l_pid : 0;
-}
+void TunnelLock::becomeSupervisor() const { lock(supervisorsByte); }
+pid_t TunnelLock::supervisor() const { return holder(supervisorsByte, 1); }
+void TunnelLock::becomeTunnel() const { lock(::getpid()); }
 
 void TunnelLock::killTunnel() const {
     const Instant deadline = Clock::system().after(longestExit);
-    for (pid_t tunnel; (tunnel = holder(Role::tunnel)) > 0 && Clock::system().now() < deadline;) {
+    for (pid_t tunnel; (tunnel = holder(firstTunnelsByte, allThatFollow)) > 0 && Clock::system().now() < deadline;) {
         ::kill(tunnel, SIGKILL);
         Clock::system().sleepFor(1ms);
     }
+}
+
+void TunnelLock::lock(off_t byte) const {
+    const auto wanted = bytes(byte, 1);
+    while (::fcntl(file_.get(), F_SETLKW, &wanted) != 0 && errno == EINTR) continue;
+}
+
+pid_t TunnelLock::holder(off_t first, off_t count) const {
+    auto found = bytes(first, count);
+    return ::fcntl(file_.get(), F_GETLK, &found) == 0 && found.l_type != F_UNLCK ? found.l_pid : 0;
 }
 
 } // namespace platform::host

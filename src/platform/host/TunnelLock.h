@@ -12,8 +12,6 @@ namespace platform::host {
 /// however a process ends.
 class TunnelLock {
 public:
-    enum class Role { supervisor, tunnel };
-
     TunnelLock() = default;
     static Result<TunnelLock> open(const std::filesystem::path& file);
 
@@ -21,15 +19,21 @@ public:
     /// them has ended, or closed this object.
     bool take() const;
 
-    /// Waits until no other process is the supervisor, when that is the role. Forked processes don't inherit it.
-    void assume(Role) const;
-    /// The process with this role; 0 when there is none.
-    pid_t holder(Role) const;
+    /// Waits until no other process is the supervisor: then this one is, until it ends.
+    void becomeSupervisor() const;
+    /// 0 when there is none at the moment.
+    pid_t supervisor() const;
+
+    /// Makes this process the tunnel's, until it ends.
+    void becomeTunnel() const;
     /// Kills the tunnel's process, if there is one. Returns when it does nothing any more.
     void killTunnel() const;
 
 private:
     explicit TunnelLock(Descriptor file) : file_(std::move(file)) {}
+    void lock(off_t byte) const;
+    pid_t holder(off_t first, off_t count) const;
+
     Descriptor file_;
 };
 
