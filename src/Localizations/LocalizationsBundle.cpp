@@ -60,14 +60,20 @@ static std::string languageAndScript(const std::string& tag) {
 }
 
 std::string_view LocalizationsBundle::localization(const std::vector<std::string>& preferredLanguages) const {
-    for (const std::string& preferred : preferredLanguages) {
-        const std::string_view tag = preferred;
+    auto named = [&](std::string_view tag) -> std::string_view {
         for (std::size_t length = tag.size(); length != tag.npos; length = tag.substr(0, length).rfind('-'))
             if (auto found = languages_.find(tag.substr(0, length)); found != languages_.end()) return found->first;
+        return "";
+    };
+    for (const std::string& preferred : preferredLanguages) {
+        if (const std::string_view found = named(preferred); !found.empty()) return found;
+        if (const std::string_view found = named(languageAndScript(preferred)); !found.empty()) return found;
+    }
+    // There is none that the user has named, but perhaps one that is close.
+    for (const std::string& preferred : preferredLanguages)
         if (const std::string written = languageAndScript(preferred); !written.empty())
             for (const auto& [language, tables] : languages_)
                 if (languageAndScript(language) == written) return language;
-    }
     return "en";
 }
 

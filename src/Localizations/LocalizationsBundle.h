@@ -25,8 +25,8 @@ public:
     std::vector<std::string> localizations() const;
 
     /// The language for a user who prefers these, most of all the first: the first tag that has a folder, whole or
-    /// without its last parts, or else for the same language in the same script ("zh-Hans" for "zh-CN"); English when
-    /// none has.
+    /// without its last parts, or by its script ("zh-Hans" for "zh-CN"). When none has, one that is close ("pt-BR" for
+    /// "pt-PT"), or else English.
     std::string_view localization(const std::vector<std::string>& preferredLanguages) const;
 
     /// Null when the language's table lacks the key.

@@ -59,8 +59,8 @@ std::string textOf(const Json& json, Style style) {
 
 namespace {
 
-/// Puts the document together. The library would look through all keys of an object for each one that it adds, and be
-/// busy for seconds with an object of many.
+/// Puts the document together. The library would look through all keys of an object for each one that it adds, which is
+/// fastest with few of them, but keeps it busy for seconds with an object of many.
 class Builder final : public nlohmann::json_sax<Json> {
 public:
     Json document;
@@ -79,11 +79,10 @@ public:
     bool end_array() override { return close(); }
 
     bool key(std::string& name) override {
-        auto& [object, places] = open_.back();
-        auto& members = object->get_ref<Json::object_t&>();
-        const auto [found, isNew] = places.emplace(name, members.size());
-        if (isNew) members.emplace_back(std::move(name), nullptr);
-        member_ = &members.begin()[static_cast<std::ptrdiff_t>(found->second)].second; // of two, the last one counts
+        auto& members = open_.back().value->get_ref<Json::object_t&>();
+        const std::size_t place = placeOf(name, members);
+        if (place == members.size()) members.emplace_back(std::move(name), nullptr);
+        member_ = &members.data()[place].second; // of two, the last one counts
         return true;
     }
 
@@ -95,8 +94,19 @@ public:
 private:
     struct Open {
         Json* value;
-        std::unordered_map<std::string, std::size_t> places; // of an object's keys
+        std::unordered_map<std::string, std::size_t> places; // of the keys of an object that has many
     };
+
+    /// Of the key, or of the next one when it is new.
+    std::size_t placeOf(const std::string& name, const Json::object_t& members) {
+        constexpr std::size_t few = 64;
+        if (members.size() < few)
+            return std::ranges::find(members, name, &Json::object_t::value_type::first) - members.begin();
+        auto& places = open_.back().places;
+        if (places.empty())
+            for (const auto& [key, value] : members) places.emplace(key, places.size());
+        return places.emplace(name, members.size()).first->second;
+    }
 
     bool add(Json value) {
         place(std::move(value));

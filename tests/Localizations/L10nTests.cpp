@@ -32,6 +32,7 @@ protected:
         write(folder.path() / name / "fr.lproj/Progress.json", R"({"loading": "Chargement"})");
         write(folder.path() / name / "fr.lproj/Countries.json", R"({"DE": "Allemagne"})");
         write(folder.path() / name / "zh-Hans.lproj/Countries.json", R"({"DE": "德国"})");
+        write(folder.path() / name / "pt-BR.lproj/Countries.json", R"({"DE": "Alemanha"})");
         platform::Bundle program = platform::Bundle::main();
         program.resources = folder.path();
         platform::Bundle::setMain(program);
@@ -52,7 +53,9 @@ TEST_F(L10nTest, TheFirstLanguageWithAFolderAnswers) {
         {{"de-AT", "fr"}, "Progress", "loading", "Loading"}, // in English, not in French
         {{"de-AT", "fr"}, "Countries", "DE", "DE"},          // capitals have no English to fall back on
         {{"", "xx", "fr-Latn-CA"}, "Countries", "DE", "Allemagne"},
-        {{"zh-CN"}, "Countries", "DE", "德国"},
+        {{"zh-CN", "fr"}, "Countries", "DE", "德国"},
+        {{"pt-PT"}, "Countries", "DE", "Alemanha"}, // as it's written elsewhere, when there is nothing better
+        {{"pt-PT", "fr"}, "Countries", "DE", "Allemagne"},
         {{"zh-TW"}, "Countries", "DE", "Germany"}, // which reads other characters
         {{"../en"}, "Countries", "DE", "Germany"},
         {{}, "Countries", "DE", "Germany"},
