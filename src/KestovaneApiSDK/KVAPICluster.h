@@ -6,8 +6,11 @@
 namespace kestovane {
 
 using KVAPICluster = KRAPICluster;
-/// The same, but it names itself after the SDK.
+/// The same, but it names itself after the SDK. A location's own are of the other type, and become this one.
 struct KVAPIUnrestrictedClusterDetails : KRAPIUnrestrictedClusterDetails {
+    KVAPIUnrestrictedClusterDetails(KRAPIUnrestrictedClusterDetails details = {})
+        : KRAPIUnrestrictedClusterDetails(std::move(details)) {}
+
     std::string description() const { return KRAPIUnrestrictedClusterDetails::description().replace(0, 2, "KV"); }
 };
 
