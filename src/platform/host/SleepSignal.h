@@ -2,11 +2,10 @@
 
 #include "platform/Descriptor.h"
 #include "platform/Queue.h"
+#include "platform/host/SystemBus.h"
 
 #include <functional>
 #include <memory>
-
-struct sd_bus;
 
 namespace platform::host {
 
@@ -28,7 +27,7 @@ private:
     std::function<void(Closure)> goingToSleep_;
     Closure awake_;
     // On the queue.
-    sd_bus* bus_ = nullptr;
+    SystemBus bus_;
     std::shared_ptr<Descriptor> delay_; // the machine sleeps once it is closed
 
     Queue queue_{"sleep signal"};

@@ -1,23 +1,15 @@
 #include "platform/host/SystemResolver.h"
 
+#include "platform/host/SystemBus.h"
 #include "platform/host/TunnelDevices.h"
 
 #include <arpa/inet.h>
 #include <functional>
-#include <memory>
 #include <set>
-#include <systemd/sd-bus.h>
 
 namespace platform::host::SystemResolver {
 
 namespace {
-
-constexpr std::uint64_t timeout = 2'000'000; // µs
-
-struct Freed {
-    void operator()(sd_bus* bus) const { sd_bus_flush_close_unref(bus); }
-    void operator()(sd_bus_message* message) const { sd_bus_message_unref(message); }
-};
 
 struct Service {
     const char *name, *path, *interface;
@@ -28,24 +20,24 @@ constexpr Service networkManager{"org.freedesktop.network1", "/org/freedesktop/n
                                  "org.freedesktop.network1.Manager"};
 
 const Error ErrLinkBusy("systemd-networkd looks after this device");
+const Error ErrNotRunning("there is no such service");
 
 /// `fill` appends the arguments, `read` takes the answer; both return a negative error number on failure.
 Result<> call(
     const Service& service, const char* method, const std::function<int(sd_bus_message*)>& fill,
     const std::function<int(sd_bus_message*)>& read = [](auto*) { return 0; }) {
-    sd_bus* opened = nullptr;
-    if (sd_bus_open_system(&opened) < 0) return {}; // a machine without services
-    std::unique_ptr<sd_bus, Freed> bus(opened);
+    const SystemBus bus = openSystemBus();
+    if (!bus) return fail(ErrNotRunning);
     sd_bus_message* made = nullptr;
     int status =
         sd_bus_message_new_method_call(bus.get(), &made, service.name, service.path, service.interface, method);
-    std::unique_ptr<sd_bus_message, Freed> message(made);
+    const BusMessage message(made);
     if (status >= 0) status = sd_bus_message_set_auto_start(made, 0);
     if (status >= 0) status = fill(made);
     sd_bus_error error = SD_BUS_ERROR_NULL;
     sd_bus_message* answer = nullptr;
-    if (status >= 0) status = sd_bus_call(bus.get(), made, timeout, &error, &answer);
-    std::unique_ptr<sd_bus_message, Freed> answered(answer);
+    if (status >= 0) status = sd_bus_call(bus.get(), made, 0, &error, &answer);
+    const BusMessage answered(answer);
     if (status >= 0) status = read(answer);
     const bool isRunning = status != -ENOTCONN && status != -ECONNRESET && // the bus itself is out of order
                            !sd_bus_error_has_name(&error, SD_BUS_ERROR_SERVICE_UNKNOWN) &&
@@ -54,9 +46,12 @@ Result<> call(
                          : error.message                                                    ? Error(error.message)
                                                                                             : posixError(-status);
     sd_bus_error_free(&error);
-    if (status >= 0 || !isRunning) return {};
-    return fail(std::string("the system's resolver: ") + method, reason);
+    if (status >= 0) return {};
+    return isRunning ? fail(std::string("the system's resolver: ") + method, reason) : fail(ErrNotRunning);
 }
+
+/// Without the service there is nothing to do.
+Result<> ifRunning(Result<> result) { return result || !result.error().is(ErrNotRunning) ? result : Result<>(); }
 
 Result<> changeLink(const char* method, const std::function<int(sd_bus_message*)>& fill) {
     auto changed = call(resolver, method, fill);
@@ -113,9 +108,7 @@ Result<DomainsInForce> readDomains(int device) {
     return domains;
 }
 
-} // namespace
-
-Result<> use(int device, const std::optional<tunnel::DnsSettings>& settings) {
+Result<> change(int device, const std::optional<tunnel::DnsSettings>& settings) {
     if (!settings || settings->servers.empty())
         return changeLink("RevertLink", [&](auto* message) { return sd_bus_message_append(message, "i", device); });
     auto named = changeLink("SetLinkDNS", [&](auto* message) {
@@ -134,14 +127,20 @@ Result<> use(int device, const std::optional<tunnel::DnsSettings>& settings) {
     });
 }
 
+} // namespace
+
+Result<> use(int device, const std::optional<tunnel::DnsSettings>& settings) {
+    return ifRunning(change(device, settings));
+}
+
 Result<> restore(int device, const tunnel::DnsSettings& settings) {
     auto domains = readDomains(device);
-    if (!domains) return fail(domains.error());
+    if (!domains) return ifRunning(fail(domains.error()));
     return domains->own == domains->wanted() ? Result<>() : use(device, settings);
 }
 
 Result<> flushCache() {
-    return call(resolver, "FlushCaches", [](auto*) { return 0; });
+    return ifRunning(call(resolver, "FlushCaches", [](auto*) { return 0; }));
 }
 
 } // namespace platform::host::SystemResolver

@@ -26,8 +26,10 @@ public:
         ::setenv("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + address()).c_str(), 1);
     }
     ~SystemBus() {
-        if (process_ > 0) ::kill(process_, SIGTERM);
+        if (process_ > 0) ::kill(process_, SIGKILL);
     }
+    /// From now on it answers nobody.
+    void hang() const { ::kill(process_, SIGSTOP); }
     bool isRunning() const { return process_ > 0; }
 
 private:

@@ -95,4 +95,13 @@ TEST(SystemResolverTest, LeavesNoDomainToOtherNetworksButThoseBehindTunnels) {
     EXPECT_THAT(resolver.takeChanges(), ElementsAre());
 }
 
+TEST(SystemResolverTest, WaitsForNoBusThatHangs) {
+    const SystemBus bus;
+    if (!bus.isRunning()) GTEST_SKIP() << "NOT TESTED: there is no dbus-daemon";
+    bus.hang();
+    const auto before = std::chrono::steady_clock::now();
+    EXPECT_TRUE(SystemResolver::use(7, DnsSettings{{"10.0.0.1"}, {""}}));
+    EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(10));
+}
+
 } // namespace
