@@ -179,7 +179,7 @@ TEST_F(TunnelHost, FollowsTheMachineToAnotherNetwork) {
 TEST_F(TunnelHost, LeavesPrivateNetworksToAnotherTunnelWhileThatIsUp) {
     Machine machine;
     machine.startTunnel();
-    std::optional companys = rig::tunDevice(machine.host, "company", "10.77.0.2/32", "", 1400);
+    const auto companys = rig::tunDevice(machine.host, "company", "10.77.0.2/32", "", 1400);
     for (const char* network : {"10.77.0.0/24", "203.0.113.0/24"})
         machine.host.ip("route add " + std::string(network) + " dev company");
     rig::Capture link(machine.host, "eth0"), tunnel(machine.host, "tun0");
@@ -195,7 +195,7 @@ TEST_F(TunnelHost, LeavesPrivateNetworksToAnotherTunnelWhileThatIsUp) {
         EXPECT_TRUE(arrives("203.0.113.9", tunnel));
         EXPECT_THAT(destinations(company), testing::Each("10.77.0.5"));
     }
-    companys.reset();
+    machine.host.ip("link del company");
     EXPECT_TRUE(arrives("10.77.0.5", tunnel));
     EXPECT_THAT(destinations(link), testing::IsEmpty());
 }
