@@ -37,13 +37,17 @@ Result<> SourceCheck::loosen() {
                                                          });
     if (!isStrict) return {};
     if (auto kept = write(kept_, before); !kept) return kept;
-    return write(setting, loose);
+    // In a container they often can't be written.
+    if (auto loosened = write(setting, loose); !loosened)
+        return fail("the tunnel needs \"sysctl net.ipv4.conf.all.rp_filter=2\"", loosened.error());
+    return {};
 }
 
 Result<> SourceCheck::restore() {
     const int before = read(kept_);
     if (before < 0) return {};
-    if (auto written = write(setting, before); !written) return written;
+    if (read(setting) != before)
+        if (auto written = write(setting, before); !written) return written;
     fs::remove(kept_);
     return {};
 }

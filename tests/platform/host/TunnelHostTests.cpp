@@ -80,6 +80,15 @@ TEST_F(TunnelHost, HearsItsServersWhereTheKernelChecksSourcesStrictly) {
     EXPECT_EQ(machine.networkState(), before);
 }
 
+TEST_F(TunnelHost, NamesTheKernelsSettingThatItCanNotChange) {
+    Machine machine;
+    machine.host.set("net/ipv4/conf/eth0/rp_filter", "1");
+    machine.host.shell("mount --bind /proc/sys /proc/sys; mount -o remount,ro,bind /proc/sys");
+    machine.startTunnel();
+    EXPECT_EQ(machine.waitForEnd(), 1);
+    EXPECT_THAT(machine.tunnel->output(), HasSubstr("not connected: the tunnel needs \"sysctl"));
+}
+
 TEST_F(TunnelHost, LetsNothingOutWhileSettingsChange) {
     Machine machine;
     machine.startTunnel();
