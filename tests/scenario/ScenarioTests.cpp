@@ -381,6 +381,7 @@ TEST_F(Scenario, HoldsWhateverOthersDoToTheNetwork) {
         EXPECT_EQ(world.inTheClear(), "");
     }
     EXPECT_FALSE(world.isReachedByNeighbours());
+    EXPECT_TRUE(world.connect()) << "again, on the full disk\n" << world.story();
 }
 
 TEST_F(Scenario, TidiesUpAfterAllItsProcessesWereKilled) {

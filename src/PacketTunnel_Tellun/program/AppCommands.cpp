@@ -35,7 +35,7 @@ Made pause(const Words& words, const ReadInput&) {
 }
 
 Made setSession(const Words&, const ReadInput& readInput) {
-    auto text = readInput("the session as JSON, as get-session prints it", false);
+    auto text = readInput("session as JSON (get-session prints it)", false);
     if (!text) return fail(text.error());
     auto session = coding::fromJson<VpnSessionInfo>(*text);
     if (!session) return fail(session.error());

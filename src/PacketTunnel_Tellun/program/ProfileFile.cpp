@@ -162,9 +162,14 @@ PropertyMap propertiesOf(const Json& values) {
     return map;
 }
 
+/// What is kept already isn't written again: the VPN also connects when the disk is full by now.
 Result<platform::Bytes> store(const Json& account, const std::string& purpose) {
     const auto item = KeychainItem::profileCredentials(purpose, account["username"]);
-    return KeychainManager().createKeychain(item).set(item.key, account["password"].get<std::string>());
+    const auto keychain = KeychainManager().createKeychain(item);
+    const std::string password = account["password"];
+    if (auto kept = keychain.item(item.key); kept && platform::textOf(kept->value) == password)
+        return kept->persistentReference;
+    return keychain.set(item.key, password);
 }
 
 Result<Json> load(const std::filesystem::path& file) {
