@@ -6,8 +6,10 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <fmt/ranges.h>
+#include <linux/capability.h>
 #include <netinet/in.h>
 #include <nftables/libnftables.h>
+#include <sys/prctl.h>
 
 namespace platform::host {
 
@@ -54,6 +56,9 @@ bool isLinkLocal(const IpPrefix& address) {
 void PacketFilter::Freed::operator()(nft_ctx* context) const { nft_ctx_free(context); }
 
 Result<PacketFilter> PacketFilter::open() {
+    // The library would only repeat that it needs root.
+    if (::prctl(PR_CAPBSET_READ, CAP_NET_ADMIN) == 0)
+        return fail("even root may not change this machine's network; a container needs --cap-add=NET_ADMIN");
     nft_ctx* context = nft_ctx_new(NFT_CTX_DEFAULT);
     if (!context) return fail(lastPosixError("open the packet filter"));
     nft_ctx_buffer_error(context);
