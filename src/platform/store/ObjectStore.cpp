@@ -69,6 +69,7 @@ Result<std::shared_ptr<ObjectStore>> ObjectStore::open(const Configuration& conf
         return fail("open " + configuration.file.string(), done.error());
     struct stat file{};
     ::stat(configuration.file.c_str(), &file);
+    store->file_ = {file.st_dev, file.st_ino};
     store->changeName_ = "objects-" + std::to_string(file.st_dev) + "-" + std::to_string(file.st_ino);
     return store;
 }

@@ -85,8 +85,8 @@ public:
     static Result<std::shared_ptr<ObjectStore>> open(const Configuration&);
 
     /// Stores an object and the new ones that it links to. Where one of these is stored already, it is refreshed but
-    /// for what only its own saving may change. Links that came out of the database stay links: nothing is stored for
-    /// them.
+    /// for what only its own saving may change. Links that came out of this database stay links: nothing is stored for
+    /// them. What came out of another one is added where it is missing.
     template <class T>
     Result<> save(const T& object, Existing existing);
 
@@ -157,6 +157,7 @@ private:
 
     std::shared_ptr<Database> database_;
     std::unique_ptr<Sealer> sealer_;
+    FileNumber file_;
     std::string changeName_; // under which all processes hear that the file has changed
     int openTransactions_ = 0;
 };

@@ -202,6 +202,7 @@ void ObjectStore::follow(const std::string& key, Link<T>& link, Reading& reading
         link.object_ = std::static_pointer_cast<const T>(known->second);
     }
     link.storedKey_ = key;
+    link.storedIn_ = reading.store.file_;
 }
 
 template <class T>
@@ -284,9 +285,11 @@ template <class F>
 Result<> ObjectStore::putLinked(const F& field, std::set<const void*>& stored) {
     Result<> done;
     if constexpr (fields::is<F, Link>) {
-        // What came out of the database may have changed there since, or be gone.
-        if (!field || field.storedKey_ || !stored.insert(&*field).second) return {};
-        return put(*field, objectClass<typename F::Object>().saveThroughLink, stored);
+        // What came out of this database may have changed here since, or be gone.
+        if (!field || (field.storedKey_ && field.storedIn_ == file_) || !stored.insert(&*field).second) return {};
+        const ObjectClass& linked = objectClass<typename F::Object>();
+        return put(*field, field.storedKey_ ? linked.save[static_cast<int>(Existing::kept)] : linked.saveThroughLink,
+                   stored);
     } else if constexpr (fields::is<F, std::optional>) {
         if (field) return putLinked(*field, stored);
     } else if constexpr (fields::is<F, std::vector>) {

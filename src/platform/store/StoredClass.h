@@ -33,6 +33,8 @@
 
 namespace platform::store {
 
+using FileNumber = std::pair<std::uint64_t, std::uint64_t>; // with that of its device
+
 inline std::string keyText(const std::string& key) { return key; }
 inline std::string keyText(const Uuid& key) { return key.text(); }
 
@@ -67,6 +69,7 @@ private:
 
     std::shared_ptr<const T> object_;
     std::optional<std::string> storedKey_; // when it was read from a database
+    FileNumber storedIn_;                  // which one
 };
 
 } // namespace platform::store

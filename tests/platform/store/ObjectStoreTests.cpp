@@ -199,6 +199,11 @@ TEST_F(ObjectStoreTest, SavingChangesOnlyWhatItIsToldTo) {
     EXPECT_TRUE(store->save(parent, Existing::replaced));
     EXPECT_EQ(*store->find<Person>(fresh.id), std::nullopt);
 
+    // In another database it comes with its parent.
+    configuration.file = folder.path() / "others.db";
+    EXPECT_TRUE(open()->save(parent, Existing::replaced));
+    EXPECT_EQ((*open()->find<Person>(parent.id))->children[0]->name, "new");
+
     // One object may lack an optional key.
     for (const Note& note : {Note{{}, "a"}, Note{"", "b"}, Note{{}, "c"}, Note{"x", "a"}})
         EXPECT_TRUE(store->save(note, Existing::replaced));
