@@ -12,15 +12,16 @@ void writeSettings(const UserDefaults& userDefaults, const platform::store::Pref
 }
 
 std::shared_ptr<void> followSetting(const UserDefaults& userDefaults, const std::string& key,
-                                    std::function<void()> look) {
+                                    std::function<void(const std::function<bool()>& isHeard)> look) {
     struct Observation {
-        std::function<void()> look; // on the main queue
+        std::function<void(const std::function<bool()>&)> look; // on the main queue
         std::shared_ptr<void> changes;
     };
     auto observation = std::make_shared<Observation>(std::move(look));
     const auto post = [weak = std::weak_ptr(observation)] {
         platform::Queue::main().async([weak] {
-            if (auto observation = weak.lock()) observation->look();
+            // Once the handle is gone, nobody else has the observation.
+            if (auto observation = weak.lock()) observation->look([&] { return observation.use_count() > 1; });
         });
     };
     if (userDefaults) observation->changes = userDefaults->observe(key, [post](const auto&) { post(); });

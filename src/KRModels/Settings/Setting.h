@@ -16,9 +16,9 @@ namespace kestovane {
 void writeSettings(const UserDefaults&, const platform::store::Preferences::Values& values);
 
 /// Calls `look` from the main queue, now and after each change of the key that this process makes, until the returned
-/// handle is released.
+/// handle is released. That may happen on another thread while `look` reads: `isHeard` tells.
 [[nodiscard]] std::shared_ptr<void> followSetting(const UserDefaults&, const std::string& key,
-                                                  std::function<void()> look);
+                                                  std::function<void(const std::function<bool()>& isHeard)> look);
 
 /// An optional T reads as absent when nothing usable is stored, and removes the key when set to absent. Any other T
 /// reads as the default then. Without a store everything reads as the default, and nothing is written. Thread-safe;
@@ -80,13 +80,14 @@ public:
     /// Calls `handler` from the main queue: with the value as it is, and after each change that this process makes with
     /// the value of then; until the returned handle is released. A removed key is told as its namespace wants it.
     [[nodiscard]] std::shared_ptr<void> observe(std::function<void(const T&)> handler) const {
-        return followSetting(userDefaults_, key_,
-                             [setting = *this, handler = std::move(handler), isFirst = true]() mutable {
-                                 auto value = setting.stored();
-                                 if (value || isFirst || setting.onRemoval_ == OnRemoval::returnsToDefault)
-                                     handler(value ? *value : setting.defaultValue());
-                                 isFirst = false;
-                             });
+        return followSetting(
+            userDefaults_, key_,
+            [setting = *this, handler = std::move(handler), isFirst = true](const auto& isHeard) mutable {
+                const auto value = setting.stored();
+                const bool isTold = value || isFirst || setting.onRemoval_ == OnRemoval::returnsToDefault;
+                isFirst = false;
+                if (isTold && isHeard()) handler(value ? *value : setting.defaultValue());
+            });
     }
 
 private:

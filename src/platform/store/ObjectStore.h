@@ -111,7 +111,8 @@ public:
     Result<> transaction(const std::function<Result<>()>& body);
 
     /// Reports all objects of a class now and after each change of one, whoever made it; on `queue`, until the returned
-    /// handle is released. A change within a linked object is that object's own. Null when the system refuses.
+    /// handle is released: then only a call that has begun on another thread goes on. A change within a linked object
+    /// is that object's own. Null when the system refuses.
     template <class T>
     [[nodiscard]] std::shared_ptr<void> observe(Queue& queue, std::function<void(const Result<ObjectChange<T>>&)>);
 

@@ -357,7 +357,7 @@ struct ObjectStore::Observation {
         }
         std::vector<std::int64_t> newRows;
         auto found = store->load<T>(objectClass<T>().selectAll + " ORDER BY rowid", &newRows);
-        if (!found) return report(fail(found.error()));
+        if (!found) return tell(fail(found.error()));
         ObjectChange<T> change{std::move(*found)};
         std::size_t before = 0, now = 0;
         while (!isFirst && (before < rows.size() || now < newRows.size())) {
@@ -375,9 +375,18 @@ struct ObjectStore::Observation {
         const bool isNews = isFirst || !change.deleted.empty() || !change.inserted.empty() || !change.modified.empty();
         isFirst = false;
         Result<ObjectChange<T>> result(std::move(change));
-        if (isNews) report(result);
+        if (isNews) tell(result);
         rows = std::move(newRows);
         objects = std::move(result->objects);
+    }
+
+    /// Unless the observation has ended during the look, which may have taken its time.
+    void tell(const Result<ObjectChange<T>>& change) {
+        {
+            std::lock_guard guard(mutex);
+            if (!queue) return;
+        }
+        report(change);
     }
 };
 

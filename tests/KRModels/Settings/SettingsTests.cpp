@@ -77,6 +77,30 @@ TEST_F(SettingsTest, ReportTheirChanges) {
 
 namespace {
 
+std::shared_ptr<void> observer;
+
+/// Whoever reads it loses the observer meanwhile.
+template <class T>
+struct Distracting : StoredForm<T> {
+    static std::optional<T> load(const Property& stored) {
+        observer.reset();
+        return StoredForm<T>::load(stored);
+    }
+};
+
+} // namespace
+
+TEST_F(SettingsTest, TellNobodyWhoHasGone) {
+    store->set("number", 1);
+    platform::Queue& queue = platform::Queue::main();
+    queue.sync(
+        [&] { observer = Setting<std::int64_t, Distracting>(store, "number").observe([](auto) { ADD_FAILURE(); }); });
+    queue.sync([] {});
+    EXPECT_EQ(observer, nullptr);
+}
+
+namespace {
+
 /// What a full clean leaves alone.
 const std::set<std::string> keptByAFullClean = {
     "api_lastOrvIdNumberUpdateDate",
