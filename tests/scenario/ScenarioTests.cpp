@@ -138,6 +138,18 @@ TEST_F(Scenario, SaysThatANetworkBlocksUdp) {
     EXPECT_THAT(world.tunnel->output(), HasSubstr("seems to block UDP. Traffic now leaves outside it"));
 }
 
+TEST_F(Scenario, ReconnectsWhenALinkOnTheWayBecomesSmaller) {
+    World world;
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.gateway.shell("nft 'table ip silent { chain out { type filter hook output priority 0; "
+                        "icmp type destination-unreachable drop; }; }';"
+                        "ip link set isp0 mtu 1300; ip link set eth0 mtu 1300");
+    world.run("send reconnect");
+    const auto isConnected = [&] { return world.run("status").starts_with("connected to"); };
+    EXPECT_TRUE(rig::eventually(isConnected)) << world.story();
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+}
+
 // As over PPP, and on some virtual servers.
 TEST_F(Scenario, ComesBackInANetworkWithoutARouter) {
     World world;

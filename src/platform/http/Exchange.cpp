@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <netinet/tcp.h>
 #include <openssl/ssl.h>
 #include <unistd.h>
 
@@ -37,6 +38,7 @@ CURLcode adjustTls(CURL*, void* context, void* protocols) {
 }
 
 constexpr int silence = 1000; // milliseconds until an exchange looks whether its connection still leads anywhere
+constexpr int largestSegment = 1200; // bytes; fits every link
 
 } // namespace
 
@@ -202,6 +204,8 @@ curl_socket_t Exchange::openSocket(void* self, curlsocktype, curl_sockaddr* addr
         return CURL_SOCKET_BAD;
     }
     if (address->family == AF_UNIX) return descriptor;
+    // Routers may drop what is too large for the next link without a word: no handshake would ever end.
+    ::setsockopt(descriptor, IPPROTO_TCP, TCP_MAXSEG, &largestSegment, sizeof largestSegment);
     if (!exchange.options_.control) {
         exchange.dialled_.server = SocketAddress(&address->addr);
         exchange.dialled_.source = exchange.dialled_.sourceNow();
