@@ -119,12 +119,12 @@ void TellunTunnelManager::stopTunnel(int reason, std::function<void()> completio
     onSerialQueue(
         [this, reason, finish] {
             const bool paused = isPaused();
+            if (paused) s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
             enter(State::stopped);
             if (reason == userInitiated && (paused || s_.tunnelPauseVpnManager->isVpnPaused())) {
                 logTunnel("User-initiated stop while paused — clearing pause state");
                 s_.tunnelPauseVpnManager->cancelTimerOnly();
             }
-            if (paused) s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
             s_.reconnectionHandler->resetLinkMTUCandidate("tunnel stopped");
             stopWatching();
             s_.sdnManager->stop();
@@ -154,11 +154,8 @@ void TellunTunnelManager::sleep(std::function<void()> completionHandler) {
 void TellunTunnelManager::handleSystemWake() {
     onSerialQueue([this] {
         s_.vpnSessionInfoManager->wake();
-        if (isPaused()) {
-            restartNetworkMonitoring();
-            return logTunnel("System wake while paused — skipping reconnect");
-        }
         restartNetworkMonitoring();
+        if (isPaused()) return logTunnel("System wake while paused — skipping reconnect");
         if (isAtRest()) scheduleWakeReconnectFallback();
         s_.sdnManager->wake(tunnelInterfaceName());
     });
