@@ -33,13 +33,15 @@ void KRSettings::VPN::Port::set(const KRVPNTransportLayerPort& port) const {
 
 std::shared_ptr<void>
 KRSettings::VPN::Port::observe(std::function<void(const KRVPNTransportLayerPort&)> handler) const {
-    const auto readBoth = [port = *this, handler = std::move(handler),
-                           told = std::make_shared<std::optional<KRVPNTransportLayerPort>>()](const auto&) {
+    const auto look = [port = *this, handler = std::move(handler),
+                       told = std::make_shared<std::optional<KRVPNTransportLayerPort>>()](const auto& isHeard) {
+        if (*told && !(port.number_.stored() && port.isObfuscated_.stored())) return; // removed
         const KRVPNTransportLayerPort now = port.get();
-        if (*told != now) handler(told->emplace(now));
+        if (*told != now && isHeard()) handler(told->emplace(now));
     };
-    return std::make_shared<std::pair<std::shared_ptr<void>, std::shared_ptr<void>>>(number_.observe(readBoth),
-                                                                                     isObfuscated_.observe(readBoth));
+    const UserDefaults& store = number_.userDefaults();
+    return std::make_shared<std::pair<std::shared_ptr<void>, std::shared_ptr<void>>>(
+        followSetting(store, number_.key(), look), followSetting(store, isObfuscated_.key(), look));
 }
 
 std::vector<std::string> KRSettings::VPN::trustedWifiSSIDs() const {
