@@ -52,6 +52,7 @@ TEST_F(TunnelManagerTest, APauseEndsByItselfOrByCommand) {
     manager->pauseVPN(60);
     EXPECT_EQ(traffic(), "direct");
     EXPECT_FALSE(pinger->isRunning);
+    clock.setDate(clock.date() + -7200.); // which makes it no longer
     clock.advance(60s);
     EXPECT_EQ(traffic(), "vpn");
     EXPECT_TRUE(pinger->isRunning);

@@ -116,6 +116,7 @@ void TunnelHost::start() {
 
 void TunnelHost::stateDidChange(const tunnel::TunnelState& state) {
     record_.pausedUntil = state.pausedUntil.secondsSince1970;
+    record_.pauseEnd = Clock::system().after(fromSeconds(state.pausedUntil - Clock::system().date()));
     const auto before = state_.exchange(std::make_shared<const tunnel::TunnelState>(state));
     if (phase_ == Phase::connected && state != *before) say(this->state());
 }

@@ -17,6 +17,7 @@ struct TunnelRecord {
     std::atomic<Instant> connected = never;  // when this process did
     std::atomic<bool> beganOffline = false;  // this process's start
     std::atomic<double> pausedUntil = 0;     // seconds since 1970; a pause may last a little longer. 0: no pause
+    std::atomic<Instant> pauseEnd = never;   // the same, should somebody set the clock back
     std::atomic<in_addr_t> firstServer = 0;  // its address
     std::atomic<in_addr_t> lastServer = 0;   // which may have taken the first one's place
     bool isFirstServersTurn = false;         // at the next start
@@ -26,7 +27,12 @@ struct TunnelRecord {
 
     void setLoss(const std::string& why) { std::strncpy(loss, why.c_str(), sizeof loss - 1); }
     /// 0 when it is not paused.
-    double pauseLeft() const { return std::max(0., pausedUntil - Clock::system().date().secondsSince1970); }
+    double pauseLeft() const {
+        double left = pausedUntil - Clock::system().date().secondsSince1970;
+        if (const Instant end = pauseEnd; end != never)
+            left = std::min(left, std::chrono::duration<double>(end - Clock::system().now()).count());
+        return std::max(0., left);
+    }
 };
 
 } // namespace platform::host
