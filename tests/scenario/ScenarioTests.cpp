@@ -283,6 +283,9 @@ TEST_F(Scenario, ComesBackOnDemandWhenItsServerTakesItAgain) {
     world.run("send reconnect");
     EXPECT_TRUE(world.tunnel->prints("No traffic leaves until it is back; next attempt in 4 s\n", 60s))
         << world.story();
+    EXPECT_TRUE(rig::eventually([&] {
+        return world.run("status").find("tun0: the server refuses") != std::string::npos;
+    })) << world.story();
     EXPECT_FALSE(world.pings());
     world.server->faults.set({});
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();

@@ -128,7 +128,6 @@ void Supervisor::runProcess(const TunnelExtension& extension, std::optional<Dura
     lock_.killTunnel(); // the one before
     record_->connected = never;
     record_->isEnding = record_->isOver = false;
-    record_->setLoss("");
     const pid_t self = ::getpid(), process = ::fork();
     if (process < 0) return record_->setLoss(lastPosixError("start its process").text());
     if (process == 0) {
@@ -193,6 +192,7 @@ bool Supervisor::startGuard() {
     ::prctl(PR_SET_NAME, "tellun-guard");
     lock_.becomeSupervisor();
     ::prctl(PR_SET_NAME, name);
+    record_->setLoss("the program was killed");
     return true;
 }
 

@@ -31,7 +31,10 @@ ControlReply replyWith(ControlReply::Kind kind, std::string_view text) {
 } // namespace
 
 TunnelHost::TunnelHost(const Places& places, int device, PacketFilter& filter, TunnelRecord& record)
-    : places_(places), device_(device), deviceName_(tunDeviceName(device)), filter_(filter), record_(record) {}
+    : places_(places), device_(device), deviceName_(tunDeviceName(device)), filter_(filter), record_(record),
+      lastLoss_(record.loss) {
+    record.setLoss("");
+}
 TunnelHost::~TunnelHost() = default;
 
 Result<> TunnelHost::open(const TunnelExtension& extension) {
@@ -221,12 +224,13 @@ std::string TunnelHost::status() {
     const Phase phase = phase_;
     if (phase == Phase::connected && state_.load()->kind != tunnel::TunnelState::Kind::connected) return state() + "\n";
     const auto settings = settings_->current();
-    std::string text = fmt::format("{} {} through {}\n",
-                                   phase == Phase::waiting      ? "waiting to connect again to"
-                                   : phase == Phase::connecting ? "connecting to"
-                                   : phase == Phase::connected  ? "connected to"
-                                                                : "disconnecting from",
-                                   profile_.name, deviceName_);
+    const bool isAgain = phase == Phase::waiting && !lastLoss_.empty();
+    std::string text = fmt::format("{} {} through {}{}\n",
+                                   isAgain                     ? "waiting to connect again to"
+                                   : phase == Phase::connected ? "connected to"
+                                   : phase == Phase::stopping  ? "disconnecting from"
+                                                               : "connecting to",
+                                   profile_.name, deviceName_, isAgain ? ": " + lastLoss_ : "");
     if (!settings) return text + "no traffic goes through the tunnel\n";
     if (settings == tunnel::NetworkSettings::nothingLeaves()) return text + "no traffic leaves until it is back\n";
     if (settings->ipv4 && !settings->ipv4->addresses.empty())

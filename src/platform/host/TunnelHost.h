@@ -85,6 +85,7 @@ private:
     const std::string deviceName_;
     PacketFilter& filter_;
     TunnelRecord& record_;
+    const std::string lastLoss_; // why there was another process before this one
     TunnelProfile profile_;
     Closure beforeEnd_;
     std::atomic<Phase> phase_ = Phase::waiting;
