@@ -248,7 +248,10 @@ TellunVPNClient::NetworkAvailability TellunVPNClient::isNetworkAvailable() {
 }
 
 platform::Result<> TellunVPNClient::checkTraffic() {
-    switch (isNetworkAvailable()) {
+    NetworkAvailability found = isNetworkAvailable();
+    // Over a bad radio link the first check often fails.
+    if (found == NetworkAvailability::unavailable) found = isNetworkAvailable();
+    switch (found) {
     case NetworkAvailability::unavailable:
         return platform::fail(providerError(4, "Network is unavailable",
                                             "the server answers, but nothing comes through the tunnel: the network "

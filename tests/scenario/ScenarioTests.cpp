@@ -132,9 +132,9 @@ TEST_F(Scenario, SaysThatANetworkBlocksUdp) {
     ASSERT_TRUE(world.connect()) << world.story();
     world.join("eth1");
     world.leave("eth0");
-    EXPECT_TRUE(rig::eventually([&] { return world.run("status").find("seems to block UDP") != std::string::npos; }))
-        << world.story();
-    EXPECT_TRUE(world.tunnel->prints("the VPN is lost", 60s)) << world.story();
+    const auto isSaid = [&] { return world.run("status").find("seems to block UDP") != std::string::npos; };
+    EXPECT_TRUE(rig::eventually(isSaid, 30s)) << world.story();
+    EXPECT_TRUE(world.tunnel->prints("the VPN is lost", 90s)) << world.story();
     EXPECT_THAT(world.tunnel->output(), HasSubstr("seems to block UDP. Traffic now leaves outside it"));
 }
 
