@@ -58,6 +58,7 @@ function(tellun_module name)
   endforeach()
   add_library(tellun_${name} STATIC ${sources})
   target_include_directories(tellun_${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
+  target_compile_features(tellun_${name} PUBLIC cxx_std_23) # also for programs of another project
   target_link_libraries(tellun_${name} PUBLIC ${ARGN})
 endfunction()
 
