@@ -1,23 +1,12 @@
 #pragma once
 
-#include "platform/Bundle.h"
 #include "platform/Queue.h"
+#include "platform/host/Places.h"
 #include "platform/host/ResolverFile.h"
 #include "platform/host/SourceCheck.h"
 #include "platform/host/TunnelNetwork.h"
 
 namespace platform::host {
-
-/// Where the tunnel's settings act.
-struct Places {
-    std::string device = "tun%d"; // "%d": the first free number
-    std::filesystem::path resolverFile = "/etc/resolv.conf";
-    std::filesystem::path runFolder; // for what ends with the machine's run
-
-    static Places ofTheSystem() { return {.runFolder = folders::runtime()}; }
-    std::filesystem::path controlSocket() const { return runFolder / "control"; }
-    std::filesystem::path lockFile() const { return runFolder / "tunnel.lock"; }
-};
 
 /// Routes, addresses and DNS servers of this machine while the tunnel is up. They hold whatever others do to the
 /// machine's network, and follow it: new networks stay in reach, and a resolver file that a DHCP client writes is taken
