@@ -3,12 +3,12 @@
 #include "KRAPI/dare/DAREServiceClient.h"
 #include "KRModels/AppFoundation/Constants.h"
 #include "KRVPNShared/WebsiteBlockedHandler.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TellunMessageHandler.h"
 #include "PacketTunnel_Tellun/TellunTunnelProvider.h"
 #include "PacketTunnel_Tellun/TellunWebContentBlockerManager.h"
 #include "PacketTunnel_Tellun/TunnelIpRotatorEventsCounterListener.h"
 #include "PacketTunnel_Tellun/TunnelLogger.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/network/TunnelNoNetPingManager.h"
 #include "PacketTunnel_Tellun/network/UDPSessionDNSResolver.h"
 

@@ -1,7 +1,7 @@
 #include "PacketTunnel_Tellun/TellunMessageHandler.h"
 
 #include "KRModels/AppFoundation/Constants.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
 #include "coding/Json.h"
 #include "platform/Background.h"

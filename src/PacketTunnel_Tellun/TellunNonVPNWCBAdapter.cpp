@@ -1,12 +1,9 @@
 #include "PacketTunnel_Tellun/TellunNonVPNWCBAdapter.h"
 
-#include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TunnelInterface.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "engine/api/engine.h"
 #include "platform/Published.h"
-
-#include <fmt/format.h>
 
 namespace kestovane {
 

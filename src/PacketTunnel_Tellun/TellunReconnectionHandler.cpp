@@ -1,7 +1,6 @@
 #include "PacketTunnel_Tellun/TellunReconnectionHandler.h"
 
-#include "KRLog/DiagLog.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TunnelNetworkSettings.h"
 
 #include <fmt/format.h>

@@ -6,7 +6,7 @@
 #include "KRModels/connection/VPNServerHostname.h"
 #include "KRModels/connection/VpnSettingsKey.h"
 #include "KRVPNShared/DarwinNotifications.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 

@@ -1,8 +1,8 @@
 // What runs beside a connected tunnel, and how the tunnel stops, sleeps and wakes.
 
 #include "KRVPNShared/DarwinNotifications.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TellunTunnelManager.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
 
 namespace kestovane {

@@ -2,8 +2,8 @@
 // blocker on, lets it filter names alone. Either command may come at any moment of the other, or of a connect: each
 // continuation asks whether it still belongs to the present, on the queue that both begin on.
 
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TellunTunnelManager.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
 
 namespace kestovane {

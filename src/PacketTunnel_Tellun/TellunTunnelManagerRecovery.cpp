@@ -1,8 +1,8 @@
 // How a broken tunnel is mended, in steps of growing weight: a reconnect of the session, a self-healing check, a
 // restart of the engine's client. And what the physical network has to do with it.
 
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TellunTunnelManager.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
 
 namespace kestovane {

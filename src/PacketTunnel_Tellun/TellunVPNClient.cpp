@@ -1,9 +1,8 @@
 #include "PacketTunnel_Tellun/TellunVPNClient.h"
 
-#include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TellunVPNEventHandler.h"
 #include "PacketTunnel_Tellun/TunnelInterface.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 #include "engine/api/engine.h"
 #include "platform/Published.h"

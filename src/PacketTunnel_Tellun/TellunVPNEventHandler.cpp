@@ -1,7 +1,7 @@
 #include "PacketTunnel_Tellun/TellunVPNEventHandler.h"
 
 #include "KRVPNShared/DarwinNotifications.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 
 namespace kestovane {

@@ -1,6 +1,6 @@
 #include "PacketTunnel_Tellun/TellunWebContentBlockerManager.h"
 
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 
 namespace kestovane {
 

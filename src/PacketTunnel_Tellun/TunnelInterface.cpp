@@ -1,7 +1,7 @@
 #include "PacketTunnel_Tellun/TunnelInterface.h"
 
 #include "KRModels/AppFoundation/StringHelpers.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "platform/tunnel/PacketTunnelProvider.h"
 
 #include <linux/if_tun.h>

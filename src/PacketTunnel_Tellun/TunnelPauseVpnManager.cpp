@@ -1,10 +1,8 @@
 #include "PacketTunnel_Tellun/TunnelPauseVpnManager.h"
 
-#include "KRLog/DiagLog.h"
 #include "KRModels/Settings/SettingsVPN.h"
 #include "KRVPNShared/DarwinNotifications.h"
-
-#include <fmt/format.h>
+#include "PacketTunnel_Tellun/LogTunnel.h"
 
 namespace kestovane {
 
@@ -26,7 +24,7 @@ std::uint64_t uptime(const platform::Clock& clock) {
 TunnelPauseVpnManager::TunnelPauseVpnManager(platform::Clock& clock) : clock_(clock), timerQueue_("pause", clock) {}
 
 void TunnelPauseVpnManager::pauseVpn(std::uint64_t seconds) {
-    DiagLog::shared()->logTunnelEvent(fmt::format("Pause VPN {}", seconds));
+    logTunnel("Pause VPN {}", seconds);
     savePauseState(std::min(seconds, longestPause));
     std::lock_guard guard(mutex_);
     timer_ = timerQueue_.every(firstCheck, checkInterval, [this] { stopPauseIfNeeded(); });
@@ -63,20 +61,19 @@ void TunnelPauseVpnManager::clearPauseState() {
 }
 
 void TunnelPauseVpnManager::resumeVpn() {
-    DiagLog::shared()->logTunnelEvent("resumeVpn VPN");
+    logTunnel("resumeVpn VPN");
     clearPauseState();
     DarwinNotifications::vpnGotResumed.post();
 }
 
 void TunnelPauseVpnManager::cancelTimerOnly() {
-    DiagLog::shared()->logTunnelEvent("cancelTimerOnly - clearing pause state without resume notification");
+    logTunnel("cancelTimerOnly - clearing pause state without resume notification");
     clearPauseState();
 }
 
 void TunnelPauseVpnManager::stopPauseIfNeeded() {
     const auto remaining = remainingPauseSeconds();
-    DiagLog::shared()->logTunnelEvent("stopPauseIfNeeded " +
-                                      (remaining ? fmt::format("Optional({})", *remaining) : "nil"));
+    logTunnel("stopPauseIfNeeded {}", remaining ? fmt::format("Optional({})", *remaining) : "nil");
     if (!isVpnPaused() || remaining) return;
     if (auto manager = delegate.lock()) manager->pauseDidEnd();
 }

@@ -1,11 +1,10 @@
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
 
-#include "KRLog/DiagLog.h"
 #include "KRModels/AppFoundation/Notification.h"
 #include "KRModels/AppFoundation/NotificationName.h"
 #include "KRModels/AppFoundation/PromiseHelpers.h"
 #include "KRModels/features/ABTest.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 
 namespace kestovane {
 

@@ -1,6 +1,6 @@
 #include "PacketTunnel_Tellun/TunnelSession.h"
 
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TunnelNetworkSettings.h"
 
 namespace kestovane {

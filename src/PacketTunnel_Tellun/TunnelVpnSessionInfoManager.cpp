@@ -1,7 +1,7 @@
 #include "PacketTunnel_Tellun/TunnelVpnSessionInfoManager.h"
 
 #include "BundleUtils/BuildFlavour.h"
-#include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "VantoNetworking/PingError.h"
 #include "coding/Json.h"
 
@@ -83,7 +83,7 @@ void TunnelVpnSessionInfoManager::setVpnSessionInfo(Session session, const Site&
     logVpnSessionMutation(session_.get(), session.get(), "setVpnSessionInfo via " + functionAndPlace(site));
     session_ = std::move(session);
     tunnelPreferences_.vpnSessionInfo.set(session_);
-    DiagLog::shared()->logTunnelEvent("setVpnSessionInfo() tunnelPreferences vpnSessionInfo overriden");
+    logTunnel("setVpnSessionInfo() tunnelPreferences vpnSessionInfo overriden");
 }
 
 void TunnelVpnSessionInfoManager::cleanVpnSessionInfo(const Site& site) {
@@ -91,15 +91,14 @@ void TunnelVpnSessionInfoManager::cleanVpnSessionInfo(const Site& site) {
     logVpnSessionMutation(session_.get(), nullptr, "cleanVpnSessionInfo via " + functionAndPlace(site));
     session_ = nullptr;
     tunnelPreferences_.clear();
-    DiagLog::shared()->logTunnelEvent("cleanVpnSessionInfo() tunnelPreferences cleared");
+    logTunnel("cleanVpnSessionInfo() tunnelPreferences cleared");
 }
 
 void TunnelVpnSessionInfoManager::invalidateInMemorySession() {
     Guard guard(lock);
     if (!session_) return;
-    DiagLog::shared()->logTunnelEvent(
-        "invalidateInMemorySession() dropping in-memory VpnSessionInfo so the next getter "
-        "hydrates from shared UserDefaults");
+    logTunnel("invalidateInMemorySession() dropping in-memory VpnSessionInfo so the next getter "
+              "hydrates from shared UserDefaults");
     session_ = nullptr;
 }
 
@@ -110,12 +109,10 @@ void TunnelVpnSessionInfoManager::saveSession() {
     const Session stored = tunnelPreferences_.vpnSessionInfo.get();
     if (stored && stored->id() == session->id()) {
         tunnelPreferences_.vpnSessionInfo.set(session);
-        DiagLog::shared()->logTunnelEvent("saveSession() tunnelPreferences vpnSessionInfo overriden");
+        logTunnel("saveSession() tunnelPreferences vpnSessionInfo overriden");
     } else {
-        DiagLog::shared()->logTunnelEvent(
-            fmt::format("saveSession() skipped – session {} is no longer the current one (stored={})", session->id(),
-                        stored ? stored->id() : "nil"),
-            DiagLogFlag::warning);
+        logTunnelWarning("saveSession() skipped – session {} is no longer the current one (stored={})", session->id(),
+                         stored ? stored->id() : "nil");
     }
 }
 
@@ -140,7 +137,7 @@ void TunnelVpnSessionInfoManager::logVpnSessionMutation(const VpnSessionInfo* fr
         fmt::format("vpnSessionInfo server identity changed via {}. id: {} -> {}, server: {} -> {}", reason,
                     from ? from->id() : "nil", to ? to->id() : "nil", serverDescription(from), serverDescription(to));
     if (!callStack.empty()) line += " | callStack: " + callStack;
-    DiagLog::shared()->logTunnelEvent(std::move(line), DiagLogFlag::warning);
+    logTunnelWarning("{}", line);
 }
 
 void TunnelVpnSessionInfoManager::startSaveTimer() {
@@ -257,7 +254,7 @@ void TunnelVpnSessionInfoManager::setAvailableServerIps(const std::vector<std::s
 
 void TunnelVpnSessionInfoManager::setUsedTellunControlTransport(ControlTransportPreference transport) {
     Guard guard(lock);
-    DiagLog::shared()->logInfo("Stamping used Tellun control transport: " + std::string(coding::rawValue(transport)));
+    logTunnel("Stamping used Tellun control transport: {}", coding::rawValue(transport));
     change([&](Info& info) { info.usedTellunControlTransport = transport; }, true);
     tunnelPreferences_.lastUsedTellunControlTransport.set(transport);
 }
@@ -269,7 +266,7 @@ std::optional<ControlTransportPreference> TunnelVpnSessionInfoManager::lastUsedT
 
 void TunnelVpnSessionInfoManager::setDiscoveredLinkMTU(std::int32_t mtu) {
     Guard guard(lock);
-    DiagLog::shared()->logInfo(fmt::format("Stamping discovered link MTU: {}", mtu));
+    logTunnel("Stamping discovered link MTU: {}", mtu);
     change([&](Info& info) { info.discoveredLinkMTU = mtu; }, true);
     tunnelPreferences_.lastDiscoveredLinkMTU.set(mtu);
 }

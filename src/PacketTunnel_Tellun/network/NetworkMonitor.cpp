@@ -1,11 +1,9 @@
 #include "PacketTunnel_Tellun/network/NetworkMonitor.h"
 
-#include "KRLog/DiagLog.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/network/NetworkInfo.h"
 #include "platform/network/PathMonitor.h"
 
-#include <fmt/format.h>
 #include <mutex>
 
 namespace kestovane {

@@ -1,7 +1,6 @@
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 
-#include "KRLog/DiagLog.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/network/PhysicalInterfaces.h"
 #include "platform/Dial.h"
 #include "platform/Random.h"

@@ -1,6 +1,6 @@
 #include "PacketTunnel_Tellun/network/PhysicalNetwork.h"
 
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 
 #include <utility>
 

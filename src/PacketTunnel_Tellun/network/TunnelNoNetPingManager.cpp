@@ -1,8 +1,7 @@
 #include "PacketTunnel_Tellun/network/TunnelNoNetPingManager.h"
 
 #include "AsyncVanto/TaskBag.h"
-#include "KRLog/DiagLog.h"
-#include "PacketTunnel_Tellun/TunnelManagerLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/network/NoNetCheckRound.h"
 #include "platform/Deployment.h"
 
