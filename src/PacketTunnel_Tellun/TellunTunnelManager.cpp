@@ -1,4 +1,4 @@
-// The manager's beginning: its queues, and the road from the provider's start to a connected tunnel.
+// The manager's beginning: its state, and the road from the provider's start to a connected tunnel.
 
 #include "PacketTunnel_Tellun/TellunTunnelManager.h"
 

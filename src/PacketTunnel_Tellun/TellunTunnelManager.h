@@ -110,10 +110,11 @@ private:
     enum class State {
         /// The first session comes about: connected, unless the start fails.
         starting,
-        /// Something has answered through the tunnel: doubtful, or reconnecting in another network.
+        /// Something has answered through the tunnel: doubtful when that ends; reconnecting with another network, on
+        /// the engine's advice, or at the application's command.
         connected,
         /// Nothing answers any more, the network is gone, or the machine has slept: connected when something answers;
-        /// reconnecting with the next network, on the engine's advice, or soon after the machine woke up.
+        /// reconnecting as above, and soon after the machine woke up.
         doubtful,
         /// The session follows the machine to its network, or is renewed: connected once something answers, else
         /// connectingAnew.

@@ -79,10 +79,9 @@ void TellunTunnelManager::reconnectDidSucceed(ControlTransportPreference usedTra
 
 void TellunTunnelManager::reconnectDidFail() {
     onSerialQueue([this] {
-        if ((!isAtRest() && state_ != State::reconnecting) || s_.reconnectionHandler->isBusy())
+        if (state_ != State::reconnecting || s_.reconnectionHandler->isBusy())
             return logTunnel("Reconnect failed, and another connection is to come");
         logTunnelError("Reconnect failed, escalating to full client restart");
-        s_.reconnectionHandler->cancelPendingWork();
         stopWatching();
         enter(State::connectingAnew);
         performFullClientRestart();
@@ -102,7 +101,10 @@ void TellunTunnelManager::linkMTUDidChange(std::int32_t mtu) {
 void TellunTunnelManager::attemptSelfhealOrReconnect() {
     logTunnel("Attempting selfheal or reconnect");
     session_->onConnectionQueue(whileAlive([this] {
-        if (!s_.vpnClient->triggerSelfhealingCheck()) onSerialQueue([this] { performReconnect(); });
+        if (s_.vpnClient->triggerSelfhealingCheck()) return;
+        onSerialQueue([this] {
+            if (state_ == State::doubtful) performReconnect();
+        });
     }));
 }
 

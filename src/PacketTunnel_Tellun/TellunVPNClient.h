@@ -1,7 +1,7 @@
 #pragma once
-// The one object through which tunnel control talks to the engine. It turns option values into the engine's records
-// and results back into values, and moves the engine's callbacks to the threads where they belong: log lines, events
-// and blocked domains to the main queue, new server sockets to the socket callback, at once.
+// The engine's VPN client, as tunnel control knows it. It turns option values into the engine's records and results
+// back into values, and moves the engine's callbacks to the threads where they belong: log lines, events and blocked
+// domains to the main queue, new server sockets to the socket callback, at once.
 
 #include "KRModels/AppFoundation/Constants.h"
 #include "KRModels/connection/ControlTransportPreference.h"

@@ -268,7 +268,6 @@ TEST_F(TunnelManagerTest, WaitsForANetworkAsLongAsItTakes) {
              clock.advance(1s);
              manager->resumeVPN();
          }},
-        {"a failed restart", [&] { manager->reconnectDidFail(); }},
     };
     start();
     for (const Case& one : cases) {
