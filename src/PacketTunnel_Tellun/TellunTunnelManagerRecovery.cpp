@@ -234,7 +234,7 @@ void TellunTunnelManager::noNetDetected(const std::vector<platform::Error>& with
         logTunnelError("No-net ping: connectivity loss detected");
         s_.vpnSessionInfoManager->noNetDetected(with);
         s_.vpnSessionInfoManager->saveSession();
-        if (!isAtRest()) return; // a reconnect is under way
+        if (!isAtRest() || isWaking()) return; // a reconnect is under way, or comes soon
         enter(State::doubtful, {.obstacle = "nothing answers through the tunnel"});
         attemptSelfhealOrReconnect();
     });

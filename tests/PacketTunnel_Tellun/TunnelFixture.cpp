@@ -98,11 +98,15 @@ NetworkFingerprint TunnelFixture::networkOf(const std::string& address) {
 }
 
 void TunnelFixture::moveTo(std::optional<NetworkFingerprint> to) {
+    const bool isThere = to.has_value();
+    bool wasThere = false;
     {
         std::lock_guard guard(mutex);
-        network = std::move(to);
+        wasThere = std::exchange(network, std::move(to)).has_value();
     }
     manager->handleNetworkPathUpdate();
+    if (wasThere && !isThere) manager->handleNetworkLost();
+    if (!wasThere && isThere) manager->handleNetworkRestored();
 }
 
 TunnelFixture::TunnelFixture() : network(networkOf("192.168.1.20")) {
@@ -128,7 +132,10 @@ TunnelFixture::TunnelFixture() : network(networkOf("192.168.1.20")) {
         std::lock_guard guard(mutex);
         return network;
     };
-    surroundings.startNetworkMonitor = [](const auto&) { return nullptr; };
+    surroundings.startNetworkMonitor = [this](const auto&) {
+        networkMonitor.async([this] { manager->handleNetworkPathUpdate(); });
+        return nullptr;
+    };
     surroundings.makePinger = [this](const auto&) { return pinger; };
     surroundings.startIpRotationListener = [] {};
     manager = std::make_shared<TellunTunnelManager>(TellunTunnelManager::Services{system, sessionInfo, sdnManager,

@@ -93,6 +93,7 @@ struct TunnelFixture : testing::Test {
     std::shared_ptr<TellunWebContentBlockerManager> blocker;
     std::shared_ptr<TellunTunnelManager> manager;
     std::shared_ptr<TellunMessageHandler> messageHandler;
+    platform::Queue networkMonitor{"network monitor", clock}; // last: its thread ends first
 };
 
 } // namespace kestovane

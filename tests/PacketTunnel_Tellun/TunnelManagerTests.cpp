@@ -192,6 +192,11 @@ TEST_F(TunnelManagerTest, CommandsAtAnyMomentLeaveOneOfTheStatesWhole) {
         [&] { tell(R"({"updateWebContentBlockerCategories":{"_0":)" + std::to_string(one(100)) + "}}"); },
         [&] { moveTo(std::nullopt); },
         [&] { manager->noNetDetected({}); },
+        [&] {
+            manager->sleep([] {});
+            manager->handleSystemWake();
+        },
+        [&] { engine.reconnectResult = 1 + one(2); },
         // In the second half, as the blocker fails open:
         [&] { engine.failures = 1 + one(2); },
         [&] { system->failures = 1 + one(2); },
@@ -220,6 +225,8 @@ TEST_F(TunnelManagerTest, CommandsAtAnyMomentLeaveOneOfTheStatesWhole) {
         if (!network) moveTo(networkOf("192.168.1.20"));
         const std::string result = traffic();
         ASSERT_THAT(result, testing::AnyOf("vpn", "direct", "direct, names filtered")) << story;
+        ASSERT_EQ(pinger->isRunning, result == "vpn") << result << ", " << story;
+        ASSERT_EQ(sdnManager->isRunning, result == "vpn") << result << ", " << story;
         if (mayFail) continue;
         const bool isFiltering = engine.isFiltering || engine.isDnsOnly;
         ASSERT_EQ(isFiltering, preferences->isWebContentBlockerEnabled.get()) << result << ", " << story;
@@ -332,6 +339,7 @@ TEST_F(TunnelManagerTest, ReconnectsAfterSleepUnlessTheNetworkDoesSoFirst) {
     EXPECT_FALSE(pinger->isRunning);
     manager->handleSystemWake();
     clock.advance(4s);
+    manager->noNetDetected({}); // no news
     EXPECT_EQ(engine.calls("reconnect"), 0);
     clock.advance(2s);
     EXPECT_EQ(engine.calls("reconnect"), 1);
