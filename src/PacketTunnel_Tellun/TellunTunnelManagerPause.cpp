@@ -74,7 +74,9 @@ void TellunTunnelManager::pauseDidEnd() {
 
 void TellunTunnelManager::resumeVPN(std::function<void()> completion) {
     onSerialQueue([this, completion = completion ? std::move(completion) : [] {}] {
-        if (state_ != State::paused) {
+        // An earlier process's pause would go on once the start has succeeded.
+        const bool isToGoOn = state_ == State::starting && s_.tunnelPauseVpnManager->remainingPauseSeconds();
+        if (state_ != State::paused && !isToGoOn) {
             logTunnel("VPN not paused, nothing to resume");
             return completion();
         }

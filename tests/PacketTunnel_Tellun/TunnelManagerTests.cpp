@@ -173,6 +173,15 @@ TEST_F(TunnelManagerTest, APauseOutlivesTheProcess) {
     EXPECT_EQ(traffic(), "vpn");
 }
 
+TEST_F(TunnelManagerTest, AResumeEndsThePauseOfAnEarlierProcessBeforeItGoesOn) {
+    pauseManager->pauseVpn(600);
+    engine.during = [this](const auto& function) {
+        if (function == "connect" && engine.calls("connect") == 1) manager->resumeVPN();
+    };
+    EXPECT_EQ(start(), "");
+    EXPECT_EQ(traffic(), "vpn");
+}
+
 TEST_F(TunnelManagerTest, CommandsAtAnyMomentLeaveOneOfTheStatesWhole) {
     const unsigned seed = std::random_device()();
     SCOPED_TRACE("seed " + std::to_string(seed));
