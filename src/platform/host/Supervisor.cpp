@@ -31,8 +31,11 @@ sigset_t setOf(std::initializer_list<int> signals) {
     return set;
 }
 
+/// Who sends one wishes the tunnel's end, or has ended.
+const sigset_t signals = setOf({SIGINT, SIGQUIT, SIGTERM, SIGHUP, TunnelHost::stopSignal, SIGCHLD});
+
 /// The next of these signals; -1 after `deadline`, or for no reason.
-int takeSignal(const sigset_t& signals, Instant deadline) {
+int takeSignal(Instant deadline) {
     if (deadline == never) return ::sigwaitinfo(&signals, nullptr);
     const auto left = std::max<Duration>(deadline - Clock::system().now(), 0s);
     const timespec limit{left / 1s, left % 1s / 1ns};
@@ -71,7 +74,6 @@ Result<> Supervisor::open() {
     if (::chmod(places_.runFolder.c_str(), 0755) != 0) return fail(lastPosixError("open the run folder"));
 
     // For this process and those that it starts: they ask for their signals.
-    const sigset_t signals = setOf({SIGINT, SIGTERM, SIGHUP, SIGCHLD, TunnelHost::stopSignal});
     ::sigprocmask(SIG_BLOCK, &signals, nullptr);
     // A stopped tunnel would take the machine offline: not on Ctrl-Z, nor for output from the background.
     for (int ignored : {SIGPIPE, SIGTSTP, SIGTTOU}) ::signal(ignored, SIG_IGN);
@@ -145,7 +147,6 @@ void Supervisor::runProcess(const TunnelExtension& extension, std::optional<Dura
 
 /// Returns when the process has ended, or has to, and in the guard when that takes over. Passes the wish to end on.
 void Supervisor::waitFor(pid_t process) {
-    const sigset_t signals = setOf({SIGINT, SIGTERM, SIGHUP, SIGCHLD, TunnelHost::stopSignal});
     for (Instant deadline = never;;) {
         int status = 0;
         for (pid_t ended; (ended = ::waitpid(-1, &status, WNOHANG)) > 0;) {
@@ -159,7 +160,7 @@ void Supervisor::waitFor(pid_t process) {
         if (record_->isOver || (guard_ == 0 && startGuard())) return;
         if (record_->isEnding && deadline == never) deadline = Clock::system().after(longestEnd);
 
-        const int signal = takeSignal(signals, deadline);
+        const int signal = takeSignal(deadline);
         if (signal < 0 && Clock::system().now() >= deadline) return (void)::kill(process, SIGKILL);
         if (signal < 0 || signal == SIGCHLD) continue;
         if (record_->isStopping.exchange(true)) {
@@ -170,7 +171,7 @@ void Supervisor::waitFor(pid_t process) {
         say("disconnecting … (once more: at once)");
         record_->isEnding = true;
         // Services and machines are stopped for other reasons than their user's wish.
-        const bool isUsersWish = signal == SIGINT || signal == TunnelHost::stopSignal;
+        const bool isUsersWish = signal == SIGINT || signal == SIGQUIT || signal == TunnelHost::stopSignal;
         ::sigqueue(process, TunnelHost::stopSignal,
                    {.sival_int = isUsersWish ? TunnelHost::stoppedByUser : TunnelHost::stoppedBySystem});
     }
