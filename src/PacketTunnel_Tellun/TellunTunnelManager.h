@@ -108,7 +108,8 @@ private:
 
     /// What the tunnel is at, and what may follow. A pause or a stop may follow at any time.
     enum class State {
-        /// The first session comes about: connected, unless the start fails.
+        /// The first session comes about: connected, unless the start fails; connectingAnew when an earlier process's
+        /// pause is ended meanwhile.
         starting,
         /// Something has answered through the tunnel: doubtful when that ends; reconnecting with another network, on
         /// the engine's advice, or at the application's command.
