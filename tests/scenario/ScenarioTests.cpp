@@ -286,6 +286,10 @@ TEST_F(Scenario, ComesBackOnDemandWhenItsServerTakesItAgain) {
     EXPECT_TRUE(rig::eventually([&] {
         return world.run("status").find("tun0: the server refuses") != std::string::npos;
     })) << world.story();
+    world.run("send pause 300");
+    EXPECT_THAT(world.run("status"), HasSubstr("paused for"));
+    world.run("send resume");
+    world.inTheClear(); // from here on
     EXPECT_FALSE(world.pings());
     world.server->faults.set({});
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();

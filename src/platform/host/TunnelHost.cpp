@@ -222,7 +222,10 @@ void TunnelHost::answer(const ControlRequest& request, std::function<void(Contro
 
 std::string TunnelHost::status() {
     const Phase phase = phase_;
-    if (phase == Phase::connected && state_.load()->kind != tunnel::TunnelState::Kind::connected) return state() + "\n";
+    using Kind = tunnel::TunnelState::Kind;
+    const Kind kind = state_.load()->kind;
+    const bool isPaused = kind == Kind::paused; // which may begin at any time
+    if (isPaused || (phase == Phase::connected && kind != Kind::connected)) return state() + "\n";
     const auto settings = settings_->current();
     const bool isAgain = phase == Phase::waiting && !lastLoss_.empty();
     std::string text = fmt::format("{} {} through {}{}\n",
@@ -231,7 +234,7 @@ std::string TunnelHost::status() {
                                    : phase == Phase::stopping  ? "disconnecting from"
                                                                : "connecting to",
                                    profile_.name, deviceName_, isAgain ? ": " + lastLoss_ : "");
-    if (!settings) return text + "no traffic goes through the tunnel\n";
+    if (!settings) return text + "traffic leaves outside the VPN\n";
     if (settings == tunnel::NetworkSettings::nothingLeaves()) return text + "no traffic leaves until it is back\n";
     if (settings->ipv4 && !settings->ipv4->addresses.empty())
         text += "address: " + settings->ipv4->addresses.front() + "\n";
