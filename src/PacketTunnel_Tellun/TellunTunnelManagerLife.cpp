@@ -31,10 +31,13 @@ void TellunTunnelManager::applyNetworkSettings(const platform::tunnel::NetworkSe
 }
 
 void TellunTunnelManager::sessionDidOpen() {
-    if (!std::exchange(isConnectionRecorded_, true)) s_.vpnSessionInfoManager->vpnConnected(activationAttemptId_);
-    if (const auto remaining = s_.tunnelPauseVpnManager->remainingPauseSeconds(); remaining.value_or(0) > 0) {
-        logTunnel("Resuming paused state with {}s remaining", *remaining);
-        return pauseVPN(*remaining);
+    if (!std::exchange(isConnectionRecorded_, true)) {
+        s_.vpnSessionInfoManager->vpnConnected(activationAttemptId_);
+        // An earlier process's. One that has been ended since may still be stored, on a full disk.
+        if (const auto remaining = s_.tunnelPauseVpnManager->remainingPauseSeconds(); remaining.value_or(0) > 0) {
+            logTunnel("Resuming paused state with {}s remaining", *remaining);
+            return pauseVPN(*remaining);
+        }
     }
     enter(State::connected);
     configureWebContentBlockerOnTunnelStart();

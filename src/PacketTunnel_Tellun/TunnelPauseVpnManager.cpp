@@ -14,11 +14,6 @@ constexpr auto firstCheck = 10s, checkInterval = 5s;
 /// A pause beyond this is as good as one without an end, and still fits every number it goes through.
 constexpr std::uint64_t longestPause = 10ull * 365 * 24 * 3600;
 
-/// In seconds.
-std::uint64_t uptime(const platform::Clock& clock) {
-    return static_cast<std::uint64_t>(clock.now().time_since_epoch() / 1s);
-}
-
 } // namespace
 
 TunnelPauseVpnManager::TunnelPauseVpnManager(platform::Clock& clock) : clock_(clock), timerQueue_("pause", clock) {}
@@ -26,24 +21,22 @@ TunnelPauseVpnManager::TunnelPauseVpnManager(platform::Clock& clock) : clock_(cl
 void TunnelPauseVpnManager::pauseVpn(std::uint64_t seconds) {
     logTunnel("Pause VPN {}", seconds);
     savePauseState(std::min(seconds, longestPause));
+    const platform::Instant end = clock_.after(platform::fromSeconds(static_cast<double>(seconds)));
     std::lock_guard guard(mutex_);
-    timer_ = timerQueue_.every(firstCheck, checkInterval, [this] { stopPauseIfNeeded(); });
+    timer_ = timerQueue_.every(firstCheck, checkInterval, [this, end] { stopPauseIfNeeded(end); });
 }
 
 std::optional<std::uint64_t> TunnelPauseVpnManager::remainingPauseSeconds() const {
     const auto end = tunnelPreferences_.pauseVpnEndDateTimeInterval.get();
-    if (!end) return std::nullopt;
-    // The clock may have been set back, and would make the pause longer. Since a restart of the machine, its uptime
-    // tells less than what has passed.
-    const double now = uptime(clock_), start = tunnelPreferences_.pauseVpnStartDispatchTime.get().value_or(now);
-    const double length = tunnelPreferences_.pauseVpnInterval.get().value_or(longestPause);
-    const double left = std::min(*end - clock_.date().secondsSince1970, length - std::max(now - start, 0.));
-    return left > 0 ? std::optional(static_cast<std::uint64_t>(left)) : std::nullopt;
+    const double now = clock_.date().secondsSince1970;
+    if (!end || !(*end > now)) return std::nullopt;
+    return static_cast<std::uint64_t>(std::min(*end - now, static_cast<double>(longestPause)));
 }
 
 void TunnelPauseVpnManager::savePauseState(std::uint64_t seconds) {
+    const auto uptime = std::chrono::duration_cast<std::chrono::seconds>(clock_.now().time_since_epoch());
     tunnelPreferences_.pauseVpnInterval.set(seconds);
-    tunnelPreferences_.pauseVpnStartDispatchTime.set(uptime(clock_));
+    tunnelPreferences_.pauseVpnStartDispatchTime.set(static_cast<std::uint64_t>(uptime.count()));
     tunnelPreferences_.pauseVpnEndDateTimeInterval.set(clock_.date().secondsSince1970 + static_cast<double>(seconds));
     tunnelPreferences_.isVpnPaused.set(true);
 }
@@ -71,10 +64,11 @@ void TunnelPauseVpnManager::cancelTimerOnly() {
     clearPauseState();
 }
 
-void TunnelPauseVpnManager::stopPauseIfNeeded() {
+void TunnelPauseVpnManager::stopPauseIfNeeded(platform::Instant end) {
     const auto remaining = remainingPauseSeconds();
     logTunnel("stopPauseIfNeeded {}", remaining ? fmt::format("Optional({})", *remaining) : "nil");
-    if (!isVpnPaused() || remaining) return;
+    // Also when the clock was set back, or a full disk has kept nothing of the pause.
+    if (clock_.now() < end && (!isVpnPaused() || remaining)) return;
     if (auto manager = delegate.lock()) manager->pauseDidEnd();
 }
 

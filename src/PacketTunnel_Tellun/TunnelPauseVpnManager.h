@@ -31,7 +31,7 @@ public:
 private:
     void savePauseState(std::uint64_t seconds);
     void clearPauseState();
-    void stopPauseIfNeeded();
+    void stopPauseIfNeeded(platform::Instant end);
 
     platform::Clock& clock_;
     TunnelPreferences tunnelPreferences_;

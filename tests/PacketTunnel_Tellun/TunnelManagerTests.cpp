@@ -71,6 +71,25 @@ TEST_F(TunnelManagerTest, APauseEndsByItselfOrByCommand) {
     EXPECT_EQ(traffic(), "direct");
 }
 
+TEST_F(TunnelManagerTest, APauseHasItsEndAlsoOnAFullDisk) {
+    start();
+    manager->pauseVPN(60);
+    EXPECT_EQ(traffic(), "direct");
+    preferences->isVpnPaused.set(false); // nothing could be kept
+    preferences->pauseVpnEndDateTimeInterval.set(std::nullopt);
+    clock.advance(60s);
+    EXPECT_EQ(traffic(), "vpn");
+
+    manager->pauseVPN(3600);
+    EXPECT_EQ(traffic(), "direct");
+    engine.during = [this, end = preferences->pauseVpnEndDateTimeInterval.get()](const auto&) {
+        preferences->pauseVpnEndDateTimeInterval.set(end); // nothing could be removed
+    };
+    manager->resumeVPN();
+    EXPECT_EQ(traffic(), "vpn");
+    engine.during = [](const auto&) {};
+}
+
 TEST_F(TunnelManagerTest, AFailedPauseIsNoPause) {
     start();
     system->failures = 1;
