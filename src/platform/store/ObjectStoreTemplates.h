@@ -40,14 +40,14 @@ std::string owner(const T& object, std::string_view property) {
 
 template <class T>
 const ObjectClass& objectClass() {
-    static const ObjectClass found = [] {
+    static const ObjectClass& found = *[] { // never destroyed: observers look on while the process ends
         std::vector<std::string_view> properties, kept, keptThroughLinks;
         T::codingFields([&](std::string_view name, auto) { properties.push_back(name); });
         if constexpr (requires { T::storedKept; }) kept.assign(std::begin(T::storedKept), std::end(T::storedKept));
         if constexpr (requires { T::storedKeptThroughLinks; })
             keptThroughLinks.assign(std::begin(T::storedKeptThroughLinks), std::end(T::storedKeptThroughLinks));
-        return ObjectClass(T::storedClass, T::storedKey, fields::is<ObjectStore::Key<T>, std::optional>,
-                           std::move(properties), kept, std::move(keptThroughLinks));
+        return new ObjectClass(T::storedClass, T::storedKey, fields::is<ObjectStore::Key<T>, std::optional>,
+                               std::move(properties), kept, std::move(keptThroughLinks));
     }();
     return found;
 }

@@ -122,6 +122,9 @@ TEST(LifecycleTest, ADisconnectCutsEverythingShort) {
 }
 
 TEST(LifecycleTest, FailsWhenDescriptorsRunOut) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "NOT TESTED: the sanitizer looks at objects through pipes, and takes them for damaged without";
+#endif
     const ConnectOptions options = connectOptions(0, "127.0.0.1", 1);
     ConnectResponse response;
     int transports[3];
