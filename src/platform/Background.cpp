@@ -51,16 +51,19 @@ void runInBackground(const std::string& name, AtExit atExit, std::function<void(
         ++all.running;
         all.awaited += awaited;
     }
-    // The thread hands itself over when it is done; the next one to end joins it.
-    auto self = std::make_shared<std::promise<std::thread>>();
-    self->set_value(startThread(name, [&all, awaited, self, body = std::move(body)]() mutable {
-        body(all.context);
-        body = nullptr;
-        joinOrLeave(self->get_future().get());
+    // Belongs to the thread, and to nobody when the system refuses one.
+    std::shared_ptr<void> counted(&all, [&all, awaited](void*) {
         std::lock_guard guard(all.mutex);
         --all.running;
         all.awaited -= awaited;
         all.ended.notify_all();
+    });
+    // The thread hands itself over when it is done; the next one to end joins it.
+    auto self = std::make_shared<std::promise<std::thread>>();
+    self->set_value(startThread(name, [&all, counted = std::move(counted), self, body = std::move(body)]() mutable {
+        body(all.context);
+        body = nullptr;
+        joinOrLeave(self->get_future().get());
     }));
 }
 

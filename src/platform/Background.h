@@ -1,6 +1,7 @@
 #pragma once
 // Work that must outlive whoever starts it, such as telling a server goodbye.
 
+#include "platform/Contained.h"
 #include "platform/Promise.h"
 
 #include <functional>
@@ -14,7 +15,7 @@ enum class AtExit {
     abandon, // its context ends at once, and it has half a second to take notice
 };
 
-/// Runs `body` on a thread of its own and returns at once.
+/// Runs `body` on a thread of its own and returns at once. Throws when the system refuses the thread.
 void runInBackground(const std::string& name, AtExit atExit, std::function<void(const Context&)> body);
 
 /// For a call that can't be interrupted, such as a name lookup: its result or, when `context` ends first, that one's
@@ -22,7 +23,11 @@ void runInBackground(const std::string& name, AtExit atExit, std::function<void(
 template <class Call>
 std::invoke_result_t<Call> waitFor(const Context& context, const std::string& name, Call call) {
     const Promise<typename std::invoke_result_t<Call>::value_type> result(context.clock());
-    runInBackground(name, AtExit::abandon, [=](const Context&) { result.settle(call()); });
+    const Result<> started = contained([&]() -> Result<> {
+        runInBackground(name, AtExit::abandon, [=](const Context&) { result.settle(call()); });
+        return {};
+    });
+    if (!started) return fail(started.error());
     return result.wait(context);
 }
 

@@ -4,6 +4,7 @@
 #include "engine/dns-filter/dnspacket/DNSPacket.h"
 
 #include <poll.h>
+#include <system_error>
 
 namespace engine::dns_filter {
 
@@ -39,7 +40,10 @@ DNSFilterTunnel::DNSFilterTunnel(platform::Descriptor tunnel, std::shared_ptr<Fi
     : tunnel_(std::move(tunnel)), logger_(std::move(logger)), resolver_(std::move(resolver)),
       screening_(
           std::move(filter), [this](const Query& query, const Screening::Verdict& verdict) { answer(query, verdict); },
-          [this](const std::string& line) { logger_.LogInfo("Routine: DNS filter {}", line); }) {}
+          [this](const std::string& line) { logger_.LogInfo("Routine: DNS filter {}", line); }) {
+    // Without it the reader would never hear of the end.
+    if (context_.descriptor() < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
+}
 
 void DNSFilterTunnel::Close() {
     if (closed_.exchange(true)) return;
