@@ -6,7 +6,9 @@
 
 #include <gmock/gmock.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
+#include <thread>
 
 using namespace std::chrono_literals;
 using engine::dns::Message;
@@ -49,11 +51,11 @@ TEST(DNSFilterTest, AnswersBlockedNamesWithoutTheServer) {
     RIG_OR_SKIP();
     Network network;
     ASSERT_EQ(network.connect(), 1);
-    // The service is asked from this thread's network, where it runs.
-    FilterService service;
-    DNSFilterOptions options = service.options();
+    // Whichever of the engine's threads asks the service, it is in this network.
+    const auto service = network.host([] { return std::make_unique<FilterService>(); });
+    DNSFilterOptions options = service->options();
     EXPECT_EQ(VPNClientEnableDNSFilter(nullptr), 2);
-    ASSERT_EQ(VPNClientEnableDNSFilter(&options), 0);
+    ASSERT_EQ(network.host([&] { return VPNClientEnableDNSFilter(&options); }), 0);
     EXPECT_EQ(VPNClientEnableDNSFilter(&options), 3);
 
     const auto ask = [&](const std::string& name) {
@@ -104,4 +106,28 @@ TEST(DNSFilterTest, ASecondDnsOnlyTunnelTakesTheFirstOnesPlace) {
     EXPECT_EQ(DNSFilterSetCredentials("without a colon"), 2);
     EXPECT_EQ(DNSTunOff(), 0);
     EXPECT_EQ(DNSTunOff(), 1);
+}
+
+TEST(DNSFilterTest, StopsAlsoWhereDescriptorsWereShort) {
+    DNSFilterOptions options{};
+    options.server_url = "https://127.0.0.1:1";
+    options.credentials = "user:password";
+    ResolveOptions resolve{"127.0.0.1:1", 1};
+    int pair[2];
+    ASSERT_EQ(::socketpair(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK, 0, pair), 0);
+    const Descriptor tunnel(pair[0]), computer(pair[1]);
+    rlimit usual;
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const int next = ::dup(0);
+    ::close(next);
+    for (int free = 0; free < 8; ++free) {
+        const rlimit few{static_cast<rlim_t>(next + free), usual.rlim_max};
+        ::setrlimit(RLIMIT_NOFILE, &few);
+        const bool isOn = DNSTunOn(tunnel.get(), &resolve, &options) == 0;
+        ::send(computer.get(), "x", 1, 0);
+        pollfd unread{tunnel.get(), POLLIN, 0};
+        while (isOn && ::poll(&unread, 1, 0) > 0) std::this_thread::yield(); // until its thread reads
+        EXPECT_EQ(DNSTunOff(), isOn ? 0 : 1);
+    }
+    ::setrlimit(RLIMIT_NOFILE, &usual);
 }
