@@ -108,7 +108,9 @@ void World::serveApi(const ApiService& service) {
     isApiServed_ = true;
 }
 
-std::string World::lookUp(const std::string& name) const { return client.shell("dig +short +tries=2 +time=2 " + name); }
+std::string World::lookUp(const std::string& name) const {
+    return client.shell("dig +short +tries=2 +time=2 " + name + " | grep -v '^;;'"); // which tell of a lost first try
+}
 
 bool World::connect() {
     coding::Json provider = {{"server_hostname", server->hostname()},
