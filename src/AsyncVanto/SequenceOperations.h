@@ -7,35 +7,16 @@
 //
 // The closure may block; it is called on the caller's thread, in order, for one element after the other.
 
-#include "platform/Error.h"
+#include "platform/Outcome.h"
 
 #include <functional>
 #include <ranges>
-#include <type_traits>
 #include <vector>
 
 namespace kestovane {
 
-template <class T>
-struct Fallible : std::false_type {
-    using Value = T;
-};
-template <class T>
-struct Fallible<platform::Result<T>> : std::true_type {
-    using Value = T;
-};
-
-/// What a closure that may fail, may return nothing, or neither, comes to.
-template <class Closure>
-auto outcomeOf(Closure&& closure) {
-    using Answer = std::invoke_result_t<Closure&>;
-    platform::Result<typename Fallible<Answer>::Value> outcome;
-    if constexpr (std::is_void_v<Answer>)
-        closure();
-    else
-        outcome = closure();
-    return outcome;
-}
+using platform::Fallible;
+using platform::outcomeOf;
 
 /// The common walk: hands each element, with what `closure` made of it, to `use(answer, element, value)`
 /// until that returns false.

@@ -1,7 +1,7 @@
 #pragma once
 // Work that must outlive whoever starts it, such as telling a server goodbye.
 
-#include "platform/Contained.h"
+#include "platform/Outcome.h"
 #include "platform/Promise.h"
 
 #include <functional>
@@ -23,10 +23,8 @@ void runInBackground(const std::string& name, AtExit atExit, std::function<void(
 template <class Call>
 std::invoke_result_t<Call> waitFor(const Context& context, const std::string& name, Call call) {
     const Promise<typename std::invoke_result_t<Call>::value_type> result(context.clock());
-    const Result<> started = contained([&]() -> Result<> {
-        runInBackground(name, AtExit::abandon, [=](const Context&) { result.settle(call()); });
-        return {};
-    });
+    const Result<> started =
+        contained([&] { runInBackground(name, AtExit::abandon, [=](const Context&) { result.settle(call()); }); });
     if (!started) return fail(started.error());
     return result.wait(context);
 }

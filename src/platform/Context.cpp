@@ -2,7 +2,9 @@
 
 #include "platform/Descriptor.h"
 
+#include <cerrno>
 #include <sys/eventfd.h>
+#include <system_error>
 
 namespace platform {
 
@@ -83,6 +85,10 @@ int Context::descriptor() const {
     if (!state_->descriptor)
         state_->descriptor = Descriptor(::eventfd(state_->cause ? 1 : 0, EFD_CLOEXEC | EFD_NONBLOCK));
     return state_->descriptor.get();
+}
+
+void Context::requireDescriptor() const {
+    if (descriptor() < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
 }
 
 } // namespace platform

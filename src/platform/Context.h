@@ -50,6 +50,8 @@ public:
     /// A descriptor that polls readable once the context is cancelled; for poll(2) beside other
     /// descriptors, with `pollTimeout()`. It belongs to the context.
     int descriptor() const;
+    /// Throws when the system refuses the descriptor: whoever polls without it never hears of the end.
+    void requireDescriptor() const;
     int pollTimeout() const { return clock().pollTimeout(deadline()); }
 
 private:

@@ -3,10 +3,8 @@
 #include "KRModels/AppFoundation/Locale.h"
 #include "Localizations/DataUsageCovenant.h"
 #include "Localizations/Error.h"
-#include "TemporaryFolder.h"
-#include "platform/Bundle.h"
+#include "OnlyTexts.h"
 
-#include <fstream>
 #include <gtest/gtest.h>
 #include <iostream>
 
@@ -26,12 +24,8 @@ TEST(ComposedTextsTest, ClustersAreNamedByTheirPlaces) {
 TEST(ComposedTextsTest, GermanTextsNameTheFeatureFirst) {
     GTEST_FLAG_SET(death_test_style, "threadsafe"); // in a process that has read no texts yet
     auto tell = [] {
-        TemporaryFolder folder;
-        const auto texts = folder.path() / "Localizations_Localizations.bundle" / "de.lproj";
-        std::filesystem::create_directories(texts);
-        std::ofstream(texts / "Error.json") << R"({"vpn_reconnection_needed_disable_word": "auszuschalten",
-                                                   "vpn_reconnection_needed_message": "Um %@ %@, neu verbinden."})";
-        platform::Bundle::setMain({.resources = folder.path()});
+        const OnlyTexts texts("de", "Error", R"({"vpn_reconnection_needed_disable_word": "auszuschalten",
+                                                 "vpn_reconnection_needed_message": "Um %@ %@, neu verbinden."})");
         Locale::setPreferred("de-AT");
         std::cerr << L10n::Error::vpnReconnectionNeededMessage(false, "Tarnwell");
     };

@@ -77,8 +77,7 @@ int VPNClientConnect(ConnectOptions options, ConnectResponse* response) {
         HostLogger::Error("response pointer is nil");
         return -1;
     }
-    const auto made =
-        contained([]() -> platform::Result<std::shared_ptr<Client>> { return std::make_shared<Client>(); });
+    const auto made = contained([] { return std::make_shared<Client>(); });
     if (!made) {
         HostLogger::Error("connect: {}", made.error().text());
         return -1;
@@ -164,7 +163,7 @@ int CheckSelfhealing(bool force) {
 }
 
 int CheckTransportAvailability(ConnectOptions options, TransportList* list) {
-    const auto checked = contained([&]() -> platform::Result<engine::vpn_client::TransportAvailability> {
+    const auto checked = contained([&] {
         setEventHook(options.event_hook_cb);
         const auto parsed = parseConnectOptions(options);
         return engine::vpn_client::CheckTransportAvailability(parsed.Dynamic.ServerHostname,

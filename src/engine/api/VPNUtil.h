@@ -3,7 +3,7 @@
 
 #include "engine/api/engine.h"
 #include "engine/vpn-client/Options.h"
-#include "platform/Contained.h"
+#include "platform/Outcome.h"
 
 namespace engine::api {
 

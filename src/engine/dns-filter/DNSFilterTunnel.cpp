@@ -4,7 +4,6 @@
 #include "engine/dns-filter/dnspacket/DNSPacket.h"
 
 #include <poll.h>
-#include <system_error>
 
 namespace engine::dns_filter {
 
@@ -41,8 +40,7 @@ DNSFilterTunnel::DNSFilterTunnel(platform::Descriptor tunnel, std::shared_ptr<Fi
       screening_(
           std::move(filter), [this](const Query& query, const Screening::Verdict& verdict) { answer(query, verdict); },
           [this](const std::string& line) { logger_.LogInfo("Routine: DNS filter {}", line); }) {
-    // Without it the reader would never hear of the end.
-    if (context_.descriptor() < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
+    context_.requireDescriptor();
 }
 
 void DNSFilterTunnel::Close() {

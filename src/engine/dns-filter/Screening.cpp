@@ -1,7 +1,7 @@
 #include "engine/dns-filter/Screening.h"
 
 #include "engine/log/Logger.h"
-#include "platform/Contained.h"
+#include "platform/Outcome.h"
 
 #include <algorithm>
 
@@ -88,10 +88,7 @@ Screening::Lookups::iterator Screening::add(const Key& key, const dns::Message& 
     const std::shared_ptr<Lookup> lookup(new Lookup{key, request, nextTrial_.has_value()});
     queue_.push_back(lookup);
     if (queue_.size() > idleThreads_ && threads_.size() < mostAtOnce)
-        static_cast<void>(platform::contained([&]() -> Result<> { // without another one it takes longer
-            startThread();
-            return {};
-        }));
+        (void)platform::contained([&] { startThread(); }); // without another one it takes longer
     added_.notify_one();
     return lookups_.emplace(key, lookup).first;
 }

@@ -1,12 +1,9 @@
 #include "engine/vpn-engine/OrderedWorkers.h"
 
-#include <system_error>
-
 namespace engine::vpn_engine {
 
 void OrderedWorkers::start(const std::string& name, int count, const std::function<void()>& body) {
-    // A worker that waits for packets without it would never hear of the end.
-    if (context_.descriptor() < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
+    context_.requireDescriptor();
     for (int i = 0; i < count; ++i) tasks_.emplace_back(name, context_, [body](const platform::Context&) { body(); });
 }
 

@@ -1,6 +1,5 @@
 #include "engine/vpn-engine/TunQueue.h"
 
-#include <net/if.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
@@ -27,7 +26,8 @@ void TunQueue::sent(platform::Duration waited) {
     if (waited >= slowLink) {
         lastWait_ = std::chrono::steady_clock::now();
         // One that was removed and made anew has another number, and a queue of the usual length.
-        const unsigned number = ::if_nametoindex(interfaceName_.c_str());
+        ifreq device = request();
+        const int number = ::ioctl(socket_.get(), SIOCGIFINDEX, &device) == 0 ? device.ifr_ifindex : 0;
         if (number != shortened_) setLength(shortLength);
         shortened_ = number;
     } else if (shortened_ && std::chrono::steady_clock::now() - lastWait_ > calm) {
@@ -37,11 +37,16 @@ void TunQueue::sent(platform::Duration waited) {
 }
 
 void TunQueue::setLength(int length) {
-    ifreq request{};
-    interfaceName_.copy(request.ifr_name, sizeof request.ifr_name - 1);
-    request.ifr_qlen = length;
+    ifreq device = request();
+    device.ifr_qlen = length;
     // Where this fails, as without a real device, the queue stays as it is.
-    ::ioctl(socket_.get(), SIOCSIFTXQLEN, &request);
+    ::ioctl(socket_.get(), SIOCSIFTXQLEN, &device);
+}
+
+ifreq TunQueue::request() const {
+    ifreq named{};
+    interfaceName_.copy(named.ifr_name, sizeof named.ifr_name - 1);
+    return named;
 }
 
 } // namespace engine::vpn_engine

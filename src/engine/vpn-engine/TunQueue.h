@@ -3,6 +3,7 @@
 #include "platform/Clock.h"
 #include "platform/Descriptor.h"
 
+#include <net/if.h>
 #include <string>
 
 namespace engine::vpn_engine {
@@ -20,10 +21,12 @@ public:
 
 private:
     void setLength(int);
+    /// To the kernel, about the interface.
+    ifreq request() const;
 
     const std::string interfaceName_;
     const platform::Descriptor socket_; // to ask the kernel by
-    unsigned shortened_ = 0; // the number of the interface whose queue is short; 0 for none
+    int shortened_ = 0; // the number of the interface whose queue is short; 0 for none
     std::chrono::steady_clock::time_point lastWait_;
 };
 

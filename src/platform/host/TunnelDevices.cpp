@@ -9,8 +9,7 @@ namespace platform::host {
 Result<std::set<int>> tunnelDevices() {
     auto socket = netlink::connect();
     if (!socket) return fail(socket.error());
-    auto links = netlink::list("list interfaces",
-                               [&](auto** to) { return rtnl_link_alloc_cache(socket->get(), AF_UNSPEC, to); });
+    auto links = netlink::listInterfaces(*socket);
     if (!links) return fail(links.error());
     std::set<int> devices;
     netlink::each<rtnl_link>(*links, [&](rtnl_link* link) {

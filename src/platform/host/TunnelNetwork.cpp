@@ -106,22 +106,21 @@ Result<std::uint32_t> tableInForce(nl_sock* socket) {
 
 /// Takes a table out of force, then empties it.
 template <class Chosen>
-Result<> removeTables(nl_sock* socket, const Chosen& isChosen) {
+Result<> removeTables(const netlink::Socket& socket, const Chosen& isChosen) {
     Result<> result;
     auto note = [&](const Result<>& step) {
         if (!step && result) result = step;
     };
-    auto rules =
-        netlink::list("list routing rules", [&](auto** to) { return rtnl_rule_alloc_cache(socket, AF_UNSPEC, to); });
+    auto rules = netlink::list("list routing rules",
+                               [&](auto** to) { return rtnl_rule_alloc_cache(socket.get(), AF_UNSPEC, to); });
     if (!rules) return fail(rules.error());
     netlink::each<rtnl_rule>(*rules, [&](rtnl_rule* rule) {
-        if (isChosen(rtnl_rule_get_table(rule))) note(removed(rtnl_rule_delete(socket, rule, 0), "routing rule"));
+        if (isChosen(rtnl_rule_get_table(rule))) note(removed(rtnl_rule_delete(socket.get(), rule, 0), "routing rule"));
     });
-    auto routes =
-        netlink::list("list routes", [&](auto** to) { return rtnl_route_alloc_cache(socket, AF_UNSPEC, 0, to); });
+    auto routes = netlink::listRoutes(socket);
     if (!routes) return fail(routes.error());
     netlink::each<rtnl_route>(*routes, [&](rtnl_route* route) {
-        if (isChosen(rtnl_route_get_table(route))) note(removed(rtnl_route_delete(socket, route, 0), "route"));
+        if (isChosen(rtnl_route_get_table(route))) note(removed(rtnl_route_delete(socket.get(), route, 0), "route"));
     });
     return result;
 }
@@ -202,8 +201,7 @@ Result<> TunnelNetwork::addRoute(const Wanted& wanted, const IpPrefix& prefix, W
 }
 
 Result<> TunnelNetwork::correctRoutes(const Wanted& wanted, const Ways& routes) {
-    auto all = netlink::list("list routes",
-                             [&](auto** to) { return rtnl_route_alloc_cache(socket_.get(), AF_UNSPEC, 0, to); });
+    auto all = netlink::listRoutes(socket_);
     if (!all) return fail(all.error());
     Ways missing = routes;
     std::vector<rtnl_route*> surplus;
@@ -232,11 +230,9 @@ Result<> TunnelNetwork::correctRoutes(const Wanted& wanted, const Ways& routes) 
 }
 
 Result<std::vector<IpPrefix>> TunnelNetwork::linkNetworks() const {
-    auto links = netlink::list("list interfaces",
-                               [&](auto** to) { return rtnl_link_alloc_cache(socket_.get(), AF_UNSPEC, to); });
+    auto links = netlink::listInterfaces(socket_);
     if (!links) return fail(links.error());
-    auto addresses =
-        netlink::list("list addresses", [&](auto** to) { return rtnl_addr_alloc_cache(socket_.get(), to); });
+    auto addresses = netlink::listAddresses(socket_);
     if (!addresses) return fail(addresses.error());
     std::vector<IpPrefix> networks;
     netlink::each<rtnl_addr>(*addresses, [&](rtnl_addr* address) {
@@ -253,8 +249,7 @@ Result<std::vector<IpPrefix>> TunnelNetwork::networksBehindTunnels() const {
     auto tunnels = tunnelDevices();
     if (!tunnels) return fail(tunnels.error());
     tunnels->erase(device_);
-    auto routes = netlink::list("list routes",
-                                [&](auto** to) { return rtnl_route_alloc_cache(socket_.get(), AF_UNSPEC, 0, to); });
+    auto routes = netlink::listRoutes(socket_);
     if (!routes) return fail(routes.error());
     std::vector<IpPrefix> networks;
     netlink::each<rtnl_route>(*routes, [&](rtnl_route* route) {
@@ -267,7 +262,7 @@ Result<std::vector<IpPrefix>> TunnelNetwork::networksBehindTunnels() const {
 }
 
 Result<std::vector<IpPrefix>> TunnelNetwork::addresses() const {
-    auto all = netlink::list("list addresses", [&](auto** to) { return rtnl_addr_alloc_cache(socket_.get(), to); });
+    auto all = netlink::listAddresses(socket_);
     if (!all) return fail(all.error());
     std::vector<IpPrefix> addresses;
     netlink::each<rtnl_addr>(*all, [&](rtnl_addr* address) {
@@ -332,18 +327,18 @@ Result<> TunnelNetwork::apply(const tunnel::NetworkSettings& settings) {
 
     const Wanted next{*inForce == tables[0] ? tables[1] : tables[0], *plan, settings.mtu};
     auto isNext = [&](std::uint32_t table) { return table == next.table; };
-    auto put = removeTables(socket_.get(), isNext);
+    auto put = removeTables(socket_, isNext);
     if (put) put = establish(next, routes->table);
     if (put) put = filter_.enforce(*plan, routes->filter);
     if (!put) {
-        removeTables(socket_.get(), isNext);
+        removeTables(socket_, isNext);
         removeAddresses(*earlier);
         return put;
     }
     wanted_ = next;
     filtered_ = routes->filter;
     // Now both are in force, the earlier one first. Should that one not go, traffic still finds one of them.
-    auto gone = removeTables(socket_.get(), [&](std::uint32_t table) { return isOurs(table) && !isNext(table); });
+    auto gone = removeTables(socket_, [&](std::uint32_t table) { return isOurs(table) && !isNext(table); });
     if (!gone) return gone;
     return removeAddresses(wanted_.plan.addresses);
 }
@@ -351,7 +346,7 @@ Result<> TunnelNetwork::apply(const tunnel::NetworkSettings& settings) {
 Result<> TunnelNetwork::clear() {
     if (auto open = filter_.clear(); !open) return open;
     filtered_.reset();
-    if (auto gone = removeTables(socket_.get(), isOurs); !gone) return gone;
+    if (auto gone = removeTables(socket_, isOurs); !gone) return gone;
     wanted_ = {};
     return removeAddresses({});
 }
@@ -371,13 +366,12 @@ Result<> TunnelNetwork::restore() {
 Result<> TunnelNetwork::removeLeftovers(PacketFilter& filter) {
     auto socket = netlink::connect();
     if (!socket) return fail(socket.error());
-    Result<> result = removeTables(socket->get(), isOurs);
+    Result<> result = removeTables(*socket, isOurs);
     const Instant deadline = Clock::system().after(longestFiltering);
     Result<> open = filter.clear();
     for (; !open && Clock::system().now() < deadline; open = filter.clear()) Clock::system().sleepFor(5ms);
     if (!open && result) result = open;
-    auto links = netlink::list("list interfaces",
-                               [&](auto** to) { return rtnl_link_alloc_cache(socket->get(), AF_UNSPEC, to); });
+    auto links = netlink::listInterfaces(*socket);
     if (!links) return fail(links.error());
     netlink::each<rtnl_link>(*links, [&](rtnl_link* link) {
         if (!isOurDevice(link)) return;

@@ -35,4 +35,14 @@ void takeMessages(const Descriptor& subscription) {
     while (::recv(subscription.get(), ignored.data(), ignored.size(), 0) >= 0 || errno == ENOBUFS) continue;
 }
 
+Result<Owned<nl_cache>> listInterfaces(const Socket& socket) {
+    return list("list interfaces", [&](auto** to) { return rtnl_link_alloc_cache(socket.get(), AF_UNSPEC, to); });
+}
+Result<Owned<nl_cache>> listAddresses(const Socket& socket) {
+    return list("list addresses", [&](auto** to) { return rtnl_addr_alloc_cache(socket.get(), to); });
+}
+Result<Owned<nl_cache>> listRoutes(const Socket& socket) {
+    return list("list routes", [&](auto** to) { return rtnl_route_alloc_cache(socket.get(), AF_UNSPEC, 0, to); });
+}
+
 } // namespace platform::netlink

@@ -51,6 +51,10 @@ Result<Owned<nl_cache>> list(std::string_view what, const Allocate& allocate) {
     return fail(error(what, status));
 }
 
+Result<Owned<nl_cache>> listInterfaces(const Socket&);
+Result<Owned<nl_cache>> listAddresses(const Socket&);
+Result<Owned<nl_cache>> listRoutes(const Socket&);
+
 template <class Object, class Body>
 void each(const Owned<nl_cache>& cache, const Body& body) {
     for (nl_object* object = nl_cache_get_first(cache.get()); object; object = nl_cache_get_next(object))

@@ -97,8 +97,7 @@ private:
     }
 
     Result<> readLinks() {
-        auto links =
-            list("list interfaces", [&](auto** to) { return rtnl_link_alloc_cache(socket_.get(), AF_UNSPEC, to); });
+        auto links = netlink::listInterfaces(socket_);
         if (!links) return fail(links.error());
         each<rtnl_link>(*links,
                         [&](rtnl_link* link) { entries_[rtnl_link_get_ifindex(link)].interface = describe(link); });
@@ -106,7 +105,7 @@ private:
     }
 
     Result<> readAddresses() {
-        auto addresses = list("list addresses", [&](auto** to) { return rtnl_addr_alloc_cache(socket_.get(), to); });
+        auto addresses = netlink::listAddresses(socket_);
         if (!addresses) return fail(addresses.error());
         each<rtnl_addr>(*addresses, [&](rtnl_addr* address) {
             if (Entry* entry = find(rtnl_addr_get_ifindex(address)); entry && rtnl_addr_get_local(address))
@@ -116,8 +115,7 @@ private:
     }
 
     Result<> readRoutes() {
-        auto routes =
-            list("list routes", [&](auto** to) { return rtnl_route_alloc_cache(socket_.get(), AF_UNSPEC, 0, to); });
+        auto routes = netlink::listRoutes(socket_);
         if (!routes) return fail(routes.error());
         each<rtnl_route>(*routes, [&](rtnl_route* route) {
             nl_addr* destination = rtnl_route_get_dst(route);

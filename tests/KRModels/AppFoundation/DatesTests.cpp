@@ -2,11 +2,9 @@
 #include "KRModels/AppFoundation/DateFormatters.h"
 #include "KRModels/AppFoundation/Dates.h"
 #include "KRModels/AppFoundation/Timestamp.h"
-#include "TemporaryFolder.h"
+#include "KRModels/OnlyTexts.h"
 #include "clock/VirtualClock.h"
-#include "platform/Bundle.h"
 
-#include <fstream>
 #include <gtest/gtest.h>
 #include <iostream>
 
@@ -112,11 +110,7 @@ TEST(DateFormattersTest, RelativeDatesInBothClocks) {
 TEST(DateFormattersTest, WordsAreNoDateFields) {
     GTEST_FLAG_SET(death_test_style, "threadsafe"); // in a process that has read no texts yet
     auto run = [] {
-        TemporaryFolder folder;
-        const auto texts = folder.path() / "Localizations_Localizations.bundle" / "en.lproj";
-        std::filesystem::create_directories(texts);
-        std::ofstream(texts / "Antivirus.json") << R"({"antivirusHistoryTodayDateFormat":"Aujourd'hui ''à''"})";
-        platform::Bundle::setMain({.resources = folder.path()});
+        const OnlyTexts texts("en", "Antivirus", R"({"antivirusHistoryTodayDateFormat":"Aujourd'hui ''à''"})");
         const platform::VirtualClock clock(local(2024, 3, 10, 14, 5));
         std::cerr << formattedRelativeDateTime(clock.date(), "fr_FR", clock);
     };

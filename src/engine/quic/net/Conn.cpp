@@ -2,7 +2,7 @@
 
 #include "engine/quic/net/ConnRunner.h"
 #include "engine/quic/net/Transport.h"
-#include "platform/Contained.h"
+#include "platform/Outcome.h"
 
 namespace engine::quic {
 

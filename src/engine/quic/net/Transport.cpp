@@ -177,13 +177,12 @@ void Transport::replaceWithClosed(const std::vector<ConnectionID>& ids, ByteView
                                   const SocketAddress& remote, Duration expiry) {
     auto closed = std::make_shared<closedConn>(ids, Bytes(closePacket.begin(), closePacket.end()), remote);
     handlers_.ReplaceWithClosed(closed);
-    const auto kept = platform::contained([&]() -> Result<> {
+    const auto kept = platform::contained([&] {
         platform::runInBackground("quic-closed", platform::AtExit::abandon,
                                   [self = shared_from_this(), closed, expiry](const Context& exit) {
                                       exit.sleep(expiry);
                                       self->handlers_.RemoveClosed(*closed);
                                   });
-        return {};
     });
     if (!kept) handlers_.RemoveClosed(*closed);
 }
