@@ -67,7 +67,7 @@ const Error CustomDNSResolverError::fetchTXTFailed = error(1, "TXT records could
 const Error CustomDNSResolverError::noPeer1Endpoint = error(2, "no endpoint for peer 1");
 const Error CustomDNSResolverError::noData = error(3, "the domain has no data of the requested type");
 
-CustomDNSResolver::CustomDNSResolver() {
+CustomDNSResolver::CustomDNSResolver(platform::DialOptions options) : options_(std::move(options)) {
     for (const std::string& server : platform::systemResolvers())
         if (auto address = SocketAddress::from(server, dnsPort)) servers_.push_back(*address);
 }
@@ -91,7 +91,7 @@ CustomDNSResolver::Addresses CustomDNSResolver::getDnsServers() const {
 
 Result<std::vector<std::string>> CustomDNSResolver::query(const std::string& domain, std::uint16_t type,
                                                           const Context& context) const {
-    const auto records = queryRecords(servers_, domain, type, context);
+    const auto records = queryRecords(servers_, domain, type, context, options_);
     if (!records) return fail(CustomDNSResolverError::dnsQueryFailed(records.error().text()));
     std::vector<std::string> texts;
     for (const auto& data : *records)

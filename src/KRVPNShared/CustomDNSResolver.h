@@ -1,8 +1,8 @@
 #pragma once
 // Looks up names at the machine's own DNS servers, or at servers of the caller's choice. Caches nothing.
 
+#include "platform/Dial.h"
 #include "platform/Promise.h"
-#include "platform/SocketAddress.h"
 
 namespace kestovane {
 
@@ -31,8 +31,8 @@ public:
 /// Never changes once made; safe from any thread.
 class CustomDNSResolver final : public CustomDNSResolverProtocol {
 public:
-    /// Over the machine's own DNS servers, as they are now.
-    CustomDNSResolver();
+    /// Over the machine's own DNS servers, as they are now. The options can keep the questions out of a tunnel.
+    explicit CustomDNSResolver(platform::DialOptions options = {});
     /// Over these, in their order. One that is no address literal is left out.
     explicit CustomDNSResolver(const DNS& first, const std::optional<DNS>& second = {},
                                const std::optional<DNS>& third = {});
@@ -54,6 +54,7 @@ private:
     platform::Result<std::vector<std::string>> query(const std::string& domain, std::uint16_t type,
                                                      const platform::Context& context) const;
     std::vector<platform::SocketAddress> servers_;
+    platform::DialOptions options_;
 };
 
 } // namespace kestovane

@@ -51,10 +51,11 @@ Result<Bytes> makeQuery(std::string_view domain, std::uint16_t type) {
 }
 
 /// The server's reply, over TCP when it was too long for a datagram.
-Result<Bytes> exchange(const platform::SocketAddress& server, const Bytes& query, const Context& context) {
+Result<Bytes> exchange(const platform::SocketAddress& server, const Bytes& query, const Context& context,
+                       const platform::DialOptions& options) {
     Bytes buffer(65'535);
     for (auto protocol : {MessageSocket::Protocol::udp, MessageSocket::Protocol::tcp}) {
-        auto socket = MessageSocket::dial(protocol, server, {}, context);
+        auto socket = MessageSocket::dial(protocol, server, options, context);
         if (!socket) return fail(socket.error());
         if (auto sent = socket->write(query); !sent) return fail(sent.error());
         std::size_t length = 0;
@@ -98,11 +99,12 @@ std::vector<Bytes> recordsIn(ByteView reply, std::uint16_t type) {
 } // namespace
 
 Result<std::vector<Bytes>> queryRecords(const std::vector<platform::SocketAddress>& servers, const std::string& domain,
-                                        std::uint16_t type, const Context& context) {
+                                        std::uint16_t type, const Context& context,
+                                        const platform::DialOptions& options) {
     const Result<Bytes> query = makeQuery(domain, type);
     if (!query) return fail("Unknown server error");
     for (const auto& server : servers) {
-        const auto reply = exchange(server, *query, context.withTimeout(2s));
+        const auto reply = exchange(server, *query, context.withTimeout(2s), options);
         if (!reply) continue;
         const int code = Header(ByteReader(*reply)).returnCode();
         if (code == noError) return recordsIn(*reply, type);

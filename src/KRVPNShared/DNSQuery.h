@@ -1,8 +1,7 @@
 #pragma once
 
 #include "platform/Bytes.h"
-#include "platform/Context.h"
-#include "platform/SocketAddress.h"
+#include "platform/Dial.h"
 
 namespace kestovane {
 
@@ -11,6 +10,7 @@ namespace kestovane {
 /// answer could be read. The error's text says what the resolver library says in such a case.
 platform::Result<std::vector<platform::Bytes>> queryRecords(const std::vector<platform::SocketAddress>& servers,
                                                             const std::string& domain, std::uint16_t type,
-                                                            const platform::Context& context);
+                                                            const platform::Context& context,
+                                                            const platform::DialOptions& options = {});
 
 } // namespace kestovane

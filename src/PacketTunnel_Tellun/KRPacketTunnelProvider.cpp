@@ -10,6 +10,7 @@ namespace kestovane {
 
 std::string stopReasonText(int reason) {
     static constexpr const char* texts[] = {
+                                             // in the order of `StopReason`
         "None",
         "User initiated",
         "Provider failed",

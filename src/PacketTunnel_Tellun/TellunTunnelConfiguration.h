@@ -15,7 +15,7 @@ struct TellunTunnelConfiguration {
     std::string username;
     std::string password;
     std::string serverHostname;
-    std::optional<std::string> serverIP;
+    std::optional<std::string> serverIP, lastServerIP;
     std::optional<KRClusterType> serverType;
     std::vector<std::string> dnsServers;
     bool isVallorinEnabled = false;

@@ -145,7 +145,8 @@ std::optional<TellunTunnelConfiguration> TellunTunnelManager::makeTunnelConfigur
 
 TellunConnectionContext TellunTunnelManager::prepareTunnelConnection(const TellunTunnelConfiguration& config) {
     const bool isGiven = config.serverIP && isIPAddressLiteral(*config.serverIP);
-    const auto serverIP = isGiven ? config.serverIP : surroundings_.resolveHostname(config.serverHostname);
+    auto serverIP = isGiven ? config.serverIP : surroundings_.resolveHostname(config.serverHostname);
+    if (!serverIP) serverIP = config.lastServerIP;
     using Source = TellunTunnelConfiguration::IPSource;
     logTunnel("Server IP: {} (source: {})", serverIP.value_or("nil"),
               coding::caseName(isGiven ? Source::app : Source::tunnel));

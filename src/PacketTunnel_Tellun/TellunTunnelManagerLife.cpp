@@ -13,7 +13,6 @@ using platform::Result;
 
 namespace {
 
-constexpr int userInitiated = 1; // a stop reason of the system's
 constexpr auto wakeGrace = 5s;
 
 } // namespace
@@ -124,7 +123,8 @@ void TellunTunnelManager::stopTunnel(int reason, std::function<void()> completio
             const bool paused = isPaused();
             if (paused) s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
             enter(State::stopped);
-            if (reason == userInitiated && (paused || s_.tunnelPauseVpnManager->isVpnPaused())) {
+            if (reason == platform::tunnel::StopReason::userInitiated &&
+                (paused || s_.tunnelPauseVpnManager->isVpnPaused())) {
                 logTunnel("User-initiated stop while paused — clearing pause state");
                 s_.tunnelPauseVpnManager->cancelTimerOnly();
             }

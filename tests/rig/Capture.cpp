@@ -31,6 +31,8 @@ Capture::Packet describe(std::span<const std::uint8_t> packet) {
         result.sourcePort = packet[header] << 8 | packet[header + 1];
         result.destinationPort = packet[header + 2] << 8 | packet[header + 3];
     }
+    if (result.protocol == IPPROTO_UDP && packet.size() > header + 8)
+        result.content.assign(packet.begin() + header + 8, packet.end());
     return result;
 }
 

@@ -14,6 +14,7 @@ public:
         std::string source, destination; // addresses
         int protocol = 0;                // IPPROTO_…
         int sourcePort = 0, destinationPort = 0; // of TCP and UDP
+        std::string content; // the beginning of a UDP datagram's
         std::string text() const;
     };
     Capture(const Host&, const std::string& interface);

@@ -300,6 +300,33 @@ TEST_F(Scenario, ComesBackOnDemandWhenItsServerTakesItAgain) {
     EXPECT_EQ(world.tunnel->wait(), 0) << world.story();
 }
 
+TEST_F(Scenario, FindsAServerThatMoved) {
+    World world;
+    world.profile["providerConfiguration"] = {
+        {"vanto_options", "1,0"}, {"server_ip", nullptr}, {"selfhealing_api_hostname", ""}};
+    ASSERT_TRUE(world.connect()) << world.story();
+    ASSERT_EQ(world.traffic(world.serverHost), "") << world.story();
+    world.serverHost.ip("link set eth0 down");
+    world.namedServer = World::reserveAddress;
+    world.client.shell("kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")");
+    EXPECT_EQ(world.traffic(world.reserveHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
+TEST_F(Scenario, LetsNothingOutWhenItIsLostWhileTheResolverFileIsLocked) {
+    World world;
+    world.profile["providerConfiguration"]["vanto_options"] = "1,0";
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.client.shell("mount -o remount,ro,bind /etc/resolv.conf");
+    world.serverHost.ip("link set eth0 down");
+    world.client.shell("kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")");
+    EXPECT_FALSE(world.pings());
+    EXPECT_THAT(world.run("status"), HasSubstr("no traffic leaves"));
+    world.regainServer();
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
 TEST_F(Scenario, APauseHasItsEndAlsoWhenItsProcessCrashesAndTheServerIsSilent) {
     World world;
     world.profile["providerConfiguration"]["vanto_options"] = "1,0";

@@ -1,10 +1,12 @@
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 
+#include "KRVPNShared/CustomDNSResolver.h"
 #include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/network/PhysicalInterfaces.h"
 #include "platform/Dial.h"
 #include "platform/Random.h"
 #include "platform/network/InterfaceBinding.h"
+#include "platform/network/SystemResolvers.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -14,12 +16,15 @@
 
 namespace kestovane::NetworkUtilities {
 
+using namespace std::chrono_literals;
 using platform::InterfaceType;
 using platform::NetworkConfiguration;
 using platform::NetworkInterface;
 using Router = NetworkInterface::Router;
 
 namespace {
+
+constexpr auto longestLookup = 5s;
 
 std::optional<NetworkConfiguration> readConfiguration() {
     if (auto configuration = NetworkConfiguration::current()) return std::move(*configuration);
@@ -176,7 +181,15 @@ bool bypassTunnelForSocket(int descriptor, const std::optional<std::vector<std::
 }
 
 std::optional<std::string> resolveHostname(const std::string& host) {
-    if (auto address = platform::resolveHost(host)) return platform::textOf(*address);
+    if (platform::parseIPv4(host)) return host;
+    if (!platform::hasTunnelsNames())
+        if (auto address = platform::resolveHost(host)) return platform::textOf(*address);
+    const CustomDNSResolver outside({.control = [](int descriptor) -> platform::Result<> {
+        if (bypassTunnelForSocket(descriptor)) return {};
+        return platform::fail("no physical network");
+    }});
+    const auto found = outside.resolveIPs(host, platform::Context().withTimeout(longestLookup));
+    if (found && !found->empty()) return found->front();
     logTunnelError("Failed to resolve hostname: {}", host);
     return std::nullopt;
 }

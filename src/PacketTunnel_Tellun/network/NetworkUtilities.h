@@ -33,8 +33,8 @@ std::optional<NetworkFingerprint> networkFingerprint(const std::optional<platfor
 bool bypassTunnelForSocket(int descriptor,
                            const std::optional<std::vector<std::string>>& preferredInterfaces = std::nullopt);
 
-/// The first IPv4 address of a host; an IPv4 address as it stands. Blocks for as long as the system's resolver
-/// does.
+/// The first IPv4 address of a host; an IPv4 address as it stands. While the tunnel has the system's names, the DNS
+/// servers of the physical network are asked, outside the tunnel: it may lead nowhere. Blocks meanwhile.
 std::optional<std::string> resolveHostname(const std::string& host);
 
 } // namespace NetworkUtilities

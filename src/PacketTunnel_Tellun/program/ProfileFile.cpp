@@ -218,10 +218,11 @@ bool ProfileFile::isOnDemand() const {
     return isOnDemandEnabled(configuration.options.connectOnDemandOption);
 }
 
-Result<platform::host::TunnelProfile> ProfileFile::install(const std::optional<std::string>& server) const {
+Result<platform::host::TunnelProfile> ProfileFile::install(const platform::host::KnownServer& server) const {
     const Json& provider = json_["providerConfiguration"];
     PropertyMap configuration = propertiesOf(provider);
-    if (server) configuration[VpnSettingsKey::serverIP] = *server;
+    if (!server.address.empty())
+        configuration[server.isAnother ? VpnSettingsKey::serverIP : VpnSettingsKey::lastServerIP] = server.address;
     auto password = store(json_, "vpn");
     if (!password) return fail("keep the password", password.error());
     if (json_.contains("webContentBlockerAccount")) {

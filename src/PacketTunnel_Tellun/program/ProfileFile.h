@@ -25,9 +25,8 @@ public:
     /// Whether the VPN is to come back by itself when it is lost.
     bool isOnDemand() const;
 
-    /// Puts the passwords into the keychain; the profile that comes back holds references to them, and this server's
-    /// address in place of its own.
-    platform::Result<platform::host::TunnelProfile> install(const std::optional<std::string>& server = {}) const;
+    /// Puts the passwords into the keychain; the profile that comes back holds references to them.
+    platform::Result<platform::host::TunnelProfile> install(const platform::host::KnownServer& server = {}) const;
 
 private:
     explicit ProfileFile(coding::Json json) : json_(std::move(json)) {}

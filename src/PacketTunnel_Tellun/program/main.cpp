@@ -7,7 +7,6 @@
 #include "PacketTunnel_Tellun/program/ProfileFile.h"
 #include "platform/Bundle.h"
 #include "platform/Deployment.h"
-#include "platform/host/ControlSocket.h"
 #include "platform/host/Say.h"
 #include "platform/host/Supervisor.h"
 
@@ -20,6 +19,7 @@
 using namespace kestovane;
 using platform::host::ControlRequest;
 using platform::host::Places;
+using platform::host::Supervisor;
 using platform::Result;
 using Words = std::vector<std::string>;
 
@@ -66,15 +66,14 @@ int connect(const std::string& profileFile) {
     platform::Deployment::setCurrent(std::move(*deployment));
     auto file = ProfileFile::read(profileFile);
     if (!file) return complain(file.error());
-    const int status =
-        platform::host::Supervisor(Places::ofTheSystem())
-            .run({
-                .isOnDemand = file->isOnDemand(),
-                .profile = [&](const auto& server) { return file->install(server); },
-                .makeProvider = [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); },
-                .beforeEnd = saveLog,
-            });
-    if (status != 0) platform::host::say("the log tells more: " + logFolder());
+    Supervisor supervisor(Places::ofTheSystem());
+    const int status = supervisor.run({
+        .isOnDemand = file->isOnDemand(),
+        .profile = [&](const auto& server) { return file->install(server); },
+        .makeProvider = [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); },
+        .beforeEnd = saveLog,
+    });
+    if (status != 0 && supervisor.hasStarted()) platform::host::say("the log tells more: " + logFolder());
     return status;
 }
 
@@ -105,7 +104,7 @@ Result<std::string> readInput(const std::string& prompt, bool isSecret) {
 /// Prints what the running tunnel answers.
 int ask(ControlRequest::Kind kind, std::string_view text) {
     const auto bytes = platform::bytesOf(text);
-    auto reply = platform::host::ask(Places::ofTheSystem().controlSocket(), {kind, {bytes.begin(), bytes.end()}});
+    auto reply = Supervisor::ask(Places::ofTheSystem(), {kind, {bytes.begin(), bytes.end()}});
     if (!reply) return complain(reply.error());
     if (!*reply) return 0;
     const std::string_view answer = platform::textOf(**reply);
@@ -114,7 +113,7 @@ int ask(ControlRequest::Kind kind, std::string_view text) {
 }
 
 int stop() {
-    const auto stopped = platform::host::Supervisor::stop(Places::ofTheSystem());
+    const auto stopped = Supervisor::stop(Places::ofTheSystem());
     return stopped ? 0 : complain(stopped.error());
 }
 

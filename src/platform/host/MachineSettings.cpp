@@ -101,12 +101,13 @@ void MachineSettings::set(std::optional<tunnel::NetworkSettings> settings,
 }
 
 Result<> MachineSettings::apply(const std::optional<tunnel::NetworkSettings>& next) {
+    const bool isHeld = network_.isInForce(); // perhaps by what an earlier process has left
     auto changed = next ? establish(*next) : takeBack();
     if (changed) {
         current_ = next;
     } else if (current_) {
         establish(*current_);
-    } else {
+    } else if (!isHeld) {
         takeBack();
     }
     return changed;
@@ -115,10 +116,15 @@ Result<> MachineSettings::apply(const std::optional<tunnel::NetworkSettings>& ne
 Result<> MachineSettings::establish(const tunnel::NetworkSettings& settings) {
     if (auto loosened = sourceCheck_.loosen(); !loosened) return loosened;
     if (auto routed = network_.apply(settings); !routed) return routed;
-    if (auto written = resolver_.use(settings.dns); !written) return written;
+    const auto named = useNames(settings.dns);
+    return settings.isDnsOptional ? Result<>() : named;
+}
+
+Result<> MachineSettings::useNames(const std::optional<tunnel::DnsSettings>& settings) {
+    if (auto written = resolver_.use(settings); !written) return written;
     watchNames();
     nameRepair_.begin(); // in case somebody else was writing it
-    return SystemResolver::use(network_.device(), settings.dns);
+    return SystemResolver::use(network_.device(), settings);
 }
 
 /// The routes go last: as long as something fails, the traffic stays in the tunnel.

@@ -47,6 +47,7 @@ private:
     MachineSettings(const Places&, TunnelNetwork, Queue& answers);
     Result<> apply(const std::optional<tunnel::NetworkSettings>&);
     Result<> establish(const tunnel::NetworkSettings&);
+    Result<> useNames(const std::optional<tunnel::DnsSettings>&);
     Result<> takeBack();
     Result<> watch();
     void watchNames();

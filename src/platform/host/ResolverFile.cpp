@@ -135,7 +135,9 @@ Result<bool> ResolverFile::reclaim() {
     }
     wasMissing_ = false;
     if (S_ISLNK(state.st_mode)) {
-        const ResolverOriginal link{Kind::link, fs::read_symlink(file_)};
+        std::error_code error;
+        const ResolverOriginal link{Kind::link, fs::read_symlink(file_, error)};
+        if (error) return false; // somebody is replacing it
         if (auto made = replaceByFile(file_, link.comments() + servers_); !made) return fail(made.error());
         return true;
     }

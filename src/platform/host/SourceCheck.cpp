@@ -1,7 +1,7 @@
 #include "platform/host/SourceCheck.h"
 
-#include <algorithm>
 #include <fstream>
+#include <unistd.h>
 
 namespace platform::host {
 
@@ -20,6 +20,13 @@ int read(const fs::path& path) {
     return value;
 }
 
+bool isStrictAnywhere() {
+    std::error_code error;
+    for (fs::directory_iterator one(folder, error), end; one != end; one.increment(error))
+        if (read(one->path() / "rp_filter") == strict) return true;
+    return false;
+}
+
 Result<> write(const fs::path& path, int value) {
     std::ofstream file(path);
     if (!(file << value << std::flush)) return fail(lastPosixError("write " + path.string()));
@@ -29,13 +36,8 @@ Result<> write(const fs::path& path, int value) {
 } // namespace
 
 Result<> SourceCheck::loosen() {
-    std::error_code error;
     const int before = read(setting);
-    const bool isStrict = before != loose && std::any_of(fs::directory_iterator(folder, error),
-                                                         fs::directory_iterator(), [](const fs::directory_entry& one) {
-                                                             return read(one.path() / "rp_filter") == strict;
-                                                         });
-    if (!isStrict) return {};
+    if (before == loose || !isStrictAnywhere()) return {};
     if (auto kept = write(kept_, before); !kept) return kept;
     // In a container they often can't be written.
     if (auto loosened = write(setting, loose); !loosened)
@@ -48,7 +50,7 @@ Result<> SourceCheck::restore() {
     if (before < 0) return {};
     if (read(setting) != before)
         if (auto written = write(setting, before); !written) return written;
-    fs::remove(kept_);
+    ::unlink(kept_.c_str());
     return {};
 }
 

@@ -15,6 +15,7 @@
 namespace platform::host {
 
 using namespace std::chrono_literals;
+using tunnel::StopReason;
 
 namespace {
 
@@ -23,6 +24,7 @@ constexpr auto goodRun = 60s;       // a connection that lasted so long begins a
 constexpr auto longestEnd = 7s;     // of the tunnel's process; it has limits of its own, which are shorter
 constexpr auto longestTidying = 3s; // after a tunnel's end
 constexpr auto longestStop = longestEnd + 2 * longestTidying;
+constexpr auto longestGap = 5s; // between two processes
 
 sigset_t setOf(std::initializer_list<int> signals) {
     sigset_t set;
@@ -32,7 +34,7 @@ sigset_t setOf(std::initializer_list<int> signals) {
 }
 
 /// Who sends one wishes the tunnel's end, or has ended.
-const sigset_t signals = setOf({SIGINT, SIGQUIT, SIGTERM, SIGHUP, TunnelHost::stopSignal, SIGCHLD});
+sigset_t signals = setOf({SIGINT, SIGQUIT, SIGTERM, SIGHUP, TunnelHost::stopSignal, SIGCHLD});
 
 /// The next of these signals; -1 after `deadline`, or for no reason.
 int takeSignal(Instant deadline) {
@@ -65,6 +67,16 @@ Result<> Supervisor::stop(const Places& places) {
     return filter ? tidyUp(*lock, places, *filter) : fail(filter.error());
 }
 
+Result<std::optional<Bytes>> Supervisor::ask(const Places& places, const ControlRequest& request) {
+    for (const Instant deadline = Clock::system().after(longestGap);; Clock::system().sleepFor(20ms)) {
+        auto reply = host::ask(places.controlSocket(), request);
+        if (reply || !reply.error().is(ErrNoTunnel)) return reply;
+        const auto lock = TunnelLock::open(places.lockFile());
+        if (!lock || lock->supervisor() == 0) return reply;
+        if (Clock::system().now() > deadline) return fail("the tunnel is being started, and doesn't answer yet");
+    }
+}
+
 Result<> Supervisor::open() {
     if (auto made = folders::make(places_.runFolder); !made) return made;
     struct stat state{};
@@ -73,6 +85,10 @@ Result<> Supervisor::open() {
     // Everybody may find the control socket, to be told that it isn't for them.
     if (::chmod(places_.runFolder.c_str(), 0755) != 0) return fail(lastPosixError("open the run folder"));
 
+    // With nohup the tunnel outlives its terminal.
+    struct sigaction hangUp{};
+    if (::sigaction(SIGHUP, nullptr, &hangUp) == 0 && hangUp.sa_handler == SIG_IGN) sigdelset(&signals, SIGHUP);
+    ::signal(SIGCHLD, SIG_DFL); // whoever ignores it, as our parent may, isn't told of an end
     // For this process and those that it starts: they ask for their signals.
     ::sigprocmask(SIG_BLOCK, &signals, nullptr);
     // A stopped tunnel would take the machine offline: not on Ctrl-Z, nor for output from the background.
@@ -110,7 +126,7 @@ int Supervisor::run(const TunnelExtension& extension) {
         return 1;
     }
     Duration delay = firstDelay;
-    for (std::optional<Duration> wait;; wait = delay) {
+    for (std::optional<Duration> wait;;) {
         runProcess(extension, wait);
         if (record_->isStopping || !record_->hasConnected || !extension.isOnDemand) return end();
 
@@ -122,14 +138,29 @@ int Supervisor::run(const TunnelExtension& extension) {
                         record_->pauseLeft() > 0 ? "It is paused, so traffic leaves outside it"
                                                  : "No traffic leaves until it is back",
                         delay / 1s));
+        wait = delay;
+        if (record_->hasBegun) continue; // the next process waits, and answers its user meanwhile
+        if (!waitForNextProcess(Clock::system().after(delay))) return end();
+        wait = 0s;
     }
 }
 
-/// Returns when the tunnel's process has ended, or nobody waits for it any more.
+/// False when somebody wishes the tunnel's end meanwhile.
+bool Supervisor::waitForNextProcess(Instant attempt) {
+    while (Clock::system().now() < attempt) {
+        const int signal = takeSignal(attempt);
+        if (signal < 0 || signal == SIGCHLD) continue;
+        record_->isStopping = true;
+        return false;
+    }
+    return true;
+}
+
+/// Returns when the tunnel's process has ended, or nobody waits for it any more, or there can't be one.
 void Supervisor::runProcess(const TunnelExtension& extension, std::optional<Duration> delay) {
     lock_.killTunnel(); // the one before
     record_->connected = never;
-    record_->isEnding = record_->isOver = false;
+    record_->hasBegun = record_->isEnding = record_->isOver = false;
     const pid_t self = ::getpid(), process = ::fork();
     if (process < 0) return record_->setLoss(lastPosixError("start its process").text());
     if (process == 0) {
@@ -142,6 +173,7 @@ void Supervisor::runProcess(const TunnelExtension& extension, std::optional<Dura
         lock_.becomeTunnel();
         (new TunnelHost(places_, device_.get(), *filter_, *record_))->run(extension, delay);
     }
+    hasStarted_ = true;
     waitFor(process);
 }
 
@@ -173,7 +205,7 @@ void Supervisor::waitFor(pid_t process) {
         // Services and machines are stopped for other reasons than their user's wish.
         const bool isUsersWish = signal == SIGINT || signal == SIGQUIT || signal == TunnelHost::stopSignal;
         ::sigqueue(process, TunnelHost::stopSignal,
-                   {.sival_int = isUsersWish ? TunnelHost::stoppedByUser : TunnelHost::stoppedBySystem});
+                   {.sival_int = isUsersWish ? StopReason::userInitiated : StopReason::none});
     }
 }
 

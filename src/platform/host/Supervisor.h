@@ -8,6 +8,7 @@
 //
 // These processes never start a thread: that is why they may start others at any time.
 
+#include "platform/host/ControlSocket.h"
 #include "platform/host/TunnelHost.h"
 #include "platform/host/TunnelLock.h"
 
@@ -26,10 +27,18 @@ public:
     /// killed, or that ended with the machine's power. For any process.
     static Result<> stop(const Places&);
 
+    /// Sends a request to the running tunnel and waits for its answer, also when one process has just ended and the
+    /// next is about to start. A refusal is an error. For any process.
+    static Result<std::optional<Bytes>> ask(const Places&, const ControlRequest&);
+
+    /// Whether there was a process for the tunnel, which has written a log.
+    bool hasStarted() const { return hasStarted_; }
+
 private:
     Result<> open();
     void runProcess(const TunnelExtension&, std::optional<Duration> delay);
     void waitFor(pid_t process);
+    bool waitForNextProcess(Instant attempt);
     bool startGuard();
     int end();
 
@@ -39,7 +48,7 @@ private:
     Descriptor device_;
     TunnelRecord* record_ = nullptr; // as long as the process
     pid_t guard_ = 0;
-    bool isForced_ = false; // its end
+    bool hasStarted_ = false, isForced_ = false; // its end
 };
 
 } // namespace platform::host

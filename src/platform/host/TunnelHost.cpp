@@ -20,7 +20,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int providerFailed = 2; // the system's number for the reason of a stop
 constexpr auto longestStop = 2s, longestGoodbye = 2s;
 
 ControlReply replyWith(ControlReply::Kind kind, std::string_view text) {
@@ -39,8 +38,8 @@ TunnelHost::~TunnelHost() = default;
 
 Result<> TunnelHost::open(const TunnelExtension& extension) {
     const bool isFirsts = std::exchange(record_.isFirstServersTurn, !record_.isFirstServersTurn);
-    const in_addr server{isFirsts ? record_.firstServer : record_.lastServer};
-    auto profile = extension.profile(server.s_addr ? std::optional(textOf(server)) : std::nullopt);
+    const in_addr first{record_.firstServer}, server{isFirsts ? first.s_addr : record_.lastServer.load()};
+    auto profile = extension.profile({server.s_addr ? textOf(server) : "", server.s_addr != first.s_addr});
     if (!profile) return fail(profile.error());
     profile_ = std::move(*profile);
     auto settings = MachineSettings::open(places_, device_, filter_, answers_);
@@ -106,6 +105,7 @@ void TunnelHost::keepTrafficIn() {
 void TunnelHost::start() {
     Phase expected = Phase::waiting;
     if (!phase_.compare_exchange_strong(expected, Phase::connecting)) return;
+    record_.hasBegun = true;
     if (paths_) record_.beganOffline = paths_->currentPath().status != NetworkPath::Status::satisfied;
     say(fmt::format("connecting to {} through {} …", profile_.name, deviceName_));
     provider_->startTunnel(profile_.startOptions, [this](const Result<>& started) {
@@ -122,6 +122,9 @@ void TunnelHost::stateDidChange(const tunnel::TunnelState& state) {
     record_.pauseEnd = Clock::system().after(fromSeconds(state.pausedUntil - Clock::system().date()));
     const auto before = state_.exchange(std::make_shared<const tunnel::TunnelState>(state));
     if (phase_ == Phase::connected && state != *before) say(this->state());
+    using Kind = tunnel::TunnelState::Kind;
+    const bool endsPause = before->kind == Kind::paused && state.kind != Kind::paused;
+    if (endsPause && phase_ == Phase::waiting) calls_.async([this] { start(); }); // the user wants the VPN now
 }
 
 std::string TunnelHost::state() const {
@@ -167,7 +170,7 @@ std::shared_ptr<tunnel::UdpSession> TunnelHost::createUDPSessionThroughTunnel(co
 
 void TunnelHost::cancelTunnelWithError(const std::optional<Error>& error) {
     record_.setLoss(error ? tunnel::explanationOf(*error) : "unknown error");
-    ::sigqueue(::getpid(), stopSignal, {.sival_int = providerFailed});
+    ::sigqueue(::getpid(), stopSignal, {.sival_int = tunnel::StopReason::providerFailed});
 }
 
 void TunnelHost::endProcess(const Result<>& end) {
@@ -234,8 +237,9 @@ std::string TunnelHost::status() {
                                    : phase == Phase::stopping  ? "disconnecting from"
                                                                : "connecting to",
                                    profile_.name, deviceName_, isAgain ? ": " + lastLoss_ : "");
+    if (settings ? settings == tunnel::NetworkSettings::nothingLeaves() : !lastLoss_.empty())
+        return text + "no traffic leaves until it is back\n";
     if (!settings) return text + "traffic leaves outside the VPN\n";
-    if (settings == tunnel::NetworkSettings::nothingLeaves()) return text + "no traffic leaves until it is back\n";
     if (settings->ipv4 && !settings->ipv4->addresses.empty())
         text += "address: " + settings->ipv4->addresses.front() + "\n";
     if (settings->dns) text += fmt::format("DNS servers: {}\n", fmt::join(settings->dns->servers, ", "));

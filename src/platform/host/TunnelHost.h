@@ -27,13 +27,17 @@ struct TunnelProfile {
     std::optional<tunnel::StartOptions> startOptions;
 };
 
+/// The server of an earlier connection, if there was one.
+struct KnownServer {
+    std::string address;
+    bool isAnother = false; // which has taken the place of the profile's own, and is to be used now
+};
+
 /// What a program runs as its tunnel.
 struct TunnelExtension {
     /// Whether another process goes on when the VPN is lost.
     bool isOnDemand = false;
-    /// `server` is the address of an earlier connection's, if there was one: behind the routes of a lost VPN no name
-    /// can be looked up.
-    std::function<Result<TunnelProfile>(const std::optional<std::string>& server)> profile;
+    std::function<Result<TunnelProfile>(const KnownServer& server)> profile;
     std::function<std::shared_ptr<tunnel::PacketTunnelProvider>(tunnel::ProviderHost&)> makeProvider;
     /// Runs last, to save what is still in memory.
     Closure beforeEnd = [] {};
@@ -44,7 +48,6 @@ class TunnelHost final : public tunnel::ProviderHost {
 public:
     /// Ends the tunnel, for the reason that comes with it. All others are for the supervisor.
     static constexpr int stopSignal = SIGUSR1;
-    static constexpr int stoppedBySystem = 0, stoppedByUser = 1;
 
     /// `device` is a TUN device that stays open as long as the supervisor wants; the filter is the supervisor's too.
     TunnelHost(const Places& places, int device, PacketFilter& filter, TunnelRecord& record);

@@ -351,6 +351,8 @@ Result<> TunnelNetwork::clear() {
     return removeAddresses({});
 }
 
+bool TunnelNetwork::isInForce() const { return tableInForce(socket_.get()).value_or(1) != 0; }
+
 Result<> TunnelNetwork::restore() {
     if (!wanted_.table) return bringUp({});
     auto routes = routesOf(wanted_.plan);

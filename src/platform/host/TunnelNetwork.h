@@ -31,6 +31,9 @@ public:
     /// tunnel, the device itself included, and keeps the networks in reach that the machine is now connected to.
     Result<> restore();
 
+    /// Whether settings are in force, an earlier process's included. True when that can't be told.
+    bool isInForce() const;
+
     /// Removes what an earlier process has left, also the device: it would stay for as long as anybody has it open.
     static Result<> removeLeftovers(PacketFilter& filter);
 

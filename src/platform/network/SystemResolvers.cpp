@@ -49,4 +49,8 @@ std::vector<std::string> systemResolvers(const std::filesystem::path& root) {
     return servers;
 }
 
+bool hasTunnelsNames(const std::filesystem::path& root) {
+    return ResolverOriginal::in(read(root / "etc/resolv.conf")).has_value();
+}
+
 } // namespace platform

@@ -11,4 +11,7 @@ namespace platform {
 /// tunnel's own. Read afresh by each call; any thread. Tests may give another root for the system's files.
 std::vector<std::string> systemResolvers(const std::filesystem::path& root = "/");
 
+/// Whether the machine's resolver file names a tunnel's servers.
+bool hasTunnelsNames(const std::filesystem::path& root = "/");
+
 } // namespace platform

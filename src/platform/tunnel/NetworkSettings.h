@@ -56,7 +56,8 @@ struct NetworkSettings {
         return {.remoteAddress = "127.0.0.1",
                 .dns = DnsSettings{{nobody}, {""}},
                 .ipv4 = IPv4Settings{{self}, {"255.255.255.255"}, {IPv4Route::defaultRoute()}, {}},
-                .ipv6 = IPv6Settings{{}, {}, {IPv6Route::defaultRoute()}, {}}};
+                .ipv6 = IPv6Settings{{}, {}, {IPv6Route::defaultRoute()}, {}},
+                .isDnsOptional = true};
     }
 
     std::string remoteAddress;
@@ -65,6 +66,8 @@ struct NetworkSettings {
     std::optional<IPv6Settings> ipv6;
     std::optional<int> mtu;
     std::optional<int> overheadBytes;
+    /// Names that can't be redirected are no reason to let traffic out: the rest comes into force without them.
+    bool isDnsOptional = false;
     friend bool operator==(const NetworkSettings&, const NetworkSettings&) = default;
 };
 

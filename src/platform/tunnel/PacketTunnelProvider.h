@@ -12,6 +12,30 @@ namespace platform::tunnel {
 using StartOptions = PropertyMap;
 using Completion = std::function<void(const Result<>&)>;
 
+/// The system's numbers for why a tunnel stops. They leave the process in statistics, and may grow.
+struct StopReason {
+    enum : int {
+        none,
+        userInitiated,
+        providerFailed,
+        noNetworkAvailable,
+        unrecoverableNetworkChange,
+        providerDisabled,
+        authenticationCanceled,
+        configurationFailed,
+        idleTimeout,
+        configurationDisabled,
+        configurationRemoved,
+        superceded,
+        userLogout,
+        userSwitch,
+        connectionFailed,
+        sleep,
+        appUpdate,
+        internalError,
+    };
+};
+
 /// What becomes of the user's traffic, once the tunnel has started.
 struct TunnelState {
     enum class Kind { connected, connecting, paused }; // in a pause alone it leaves outside the VPN
@@ -58,7 +82,7 @@ public:
 
     /// Once in a process; the completion says whether the tunnel is up.
     virtual void startTunnel(const std::optional<StartOptions>& options, Completion completionHandler) = 0;
-    /// Ends the process after the completion. `reason` is one of the system's numbers, 1 for the user's own wish.
+    /// Ends the process after the completion. `reason` is a `StopReason`.
     virtual void stopTunnel(int reason, std::function<void()> completionHandler) = 0;
     /// The handler is absent when nobody waits for an answer.
     virtual void handleAppMessage(const Bytes& message,

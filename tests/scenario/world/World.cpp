@@ -24,6 +24,11 @@ bool isServer(const std::string& address) {
 
 bool isRouter(const std::string& address) { return address == "192.168.7.1" || address == "192.168.8.1"; }
 
+/// The tunnel's question where its server is, as DNS writes it.
+bool asksForServer(const rig::Capture::Packet& packet) {
+    return packet.content.find("\3vpn\6tellun\7example") != std::string::npos;
+}
+
 /// The link's own subnets, and what never leaves a link.
 bool isLocal(const std::string& address) {
     for (const char* start : {"192.168.", "224.", "239.", "255.", "fe80:", "fd07:", "ff0", "::"})
@@ -85,7 +90,9 @@ void World::startNames(const rig::Host& host, const std::string& address) {
         if (isLost) return std::vector<engine::dns::Message>();
         const std::string name = query.message.Question.empty() ? "" : query.message.Question.front().Name;
         const bool isApi = isApiServed_ && (name.starts_with("api.tellun.") || name.starts_with("stats.tellun."));
-        const char* address = name.starts_with("vpn.tellun.example") ? serverAddress : isApi ? apiAddress : "192.0.2.1";
+        const char* address = name.starts_with("vpn.tellun.example") ? namedServer.load()
+                              : isApi                                ? apiAddress
+                                                                     : "192.0.2.1";
         return std::vector{peer::addressFor(query.message, address)};
     };
     names_.push_back(host.run([&] { return std::move(*peer::Resolver::start(answer, address, 53)); }));
@@ -218,8 +225,9 @@ std::string World::inTheClear() {
     std::set<std::string> found;
     for (auto& link : links_)
         for (const auto& packet : link->take())
-            if (packet.destinationPort == dnsPort || (!isServer(packet.source) && !isRouter(packet.source) &&
-                                                      !isServer(packet.destination) && !isLocal(packet.destination)))
+            if ((packet.destinationPort == dnsPort && !asksForServer(packet)) ||
+                (!isServer(packet.source) && !isRouter(packet.source) && !isServer(packet.destination) &&
+                 !isLocal(packet.destination)))
                 found.insert(packet.text() + "\n");
     return std::accumulate(found.begin(), found.end(), std::string());
 }

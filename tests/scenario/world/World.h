@@ -35,6 +35,8 @@ public:
     static constexpr const char* filterAddress = "192.0.2.1";
     peer::WebFilter filter;
     peer::Adjustable<peer::Faults> filterFaults;
+    /// Where the VPN server's name leads.
+    std::atomic<const char*> namedServer = serverAddress;
     /// Whether every tenth question to a resolver stays without an answer, as over a bad radio link.
     std::atomic<bool> losesNames = false;
     /// What a program of the user's gets for a name: its addresses, one a line.
