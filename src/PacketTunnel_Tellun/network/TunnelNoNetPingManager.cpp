@@ -70,21 +70,21 @@ struct TunnelNoNetPingManager::State {
 
     std::recursive_mutex mutex{}; // recursive, as the delegate may stop the checks
     std::optional<std::string> socketBindToInterface{};
-    /// The checks that wait, run, or rest because the network was gone. While there are any, no others begin.
+    /// While there are any, no others begin.
     platform::Task<> checks{};
 
     void run(const Context& context) {
         for (platform::Duration delay = delayBeforeFirstRound; context.sleep(delay); delay = delayBetweenRounds) {
             logTunnel("performPing");
-            if (!reachabilityManager->isReachable())
-                return logTunnel("no net pinger couldn't be started, network not reachable");
+            // A network may be back before anybody hears that it was gone: the next round finds it.
+            if (!reachabilityManager->isReachable()) {
+                logTunnel("no net pinger couldn't be started, network not reachable");
+                continue;
+            }
             auto round = performRound(context);
             std::lock_guard guard(mutex); // from here on a stop comes too late
             if (context.done()) return;
-            if (!report(round)) {
-                if (!context.done()) checks = {};
-                return;
-            }
+            report(round);
         }
     }
 
@@ -116,30 +116,26 @@ struct TunnelNoNetPingManager::State {
         return pingerDispatcher->ping(config, context);
     }
 
-    /// False when no further round is to follow.
-    bool report(const NoNetCheckRound& round) {
+    void report(const NoNetCheckRound& round) {
         if (handlers.noNetCheckCompletedHandler) handlers.noNetCheckCompletedHandler(round.result);
         logTunnel(stopLine);
-        return round.success ? handleSuccess() : handleFailure(round.errors);
+        if (round.success)
+            handleSuccess();
+        else
+            handleFailure(round.errors);
     }
 
-    bool handleSuccess() {
+    void handleSuccess() {
         logTunnel("handleSuccess");
         if (auto existing = delegate.lock()) existing->noNetCheckSuccessful();
         if (handlers.successPingHandler) handlers.successPingHandler();
-        return true;
     }
 
-    bool handleFailure(const std::vector<platform::Error>& errors) {
+    void handleFailure(const std::vector<platform::Error>& errors) {
         logTunnelError("No Net detected with error: {}", textOf(errors));
-        if (!reachabilityManager->isReachable()) {
-            logTunnel("Ping failed but network is not reachable");
-            logTunnel(stopLine);
-            return false;
-        }
+        if (!reachabilityManager->isReachable()) return logTunnel("Ping failed but network is not reachable");
         if (auto existing = delegate.lock()) existing->noNetDetected(errors);
         if (handlers.noNetDetectedHandler) handlers.noNetDetectedHandler(errors);
-        return true;
     }
 };
 

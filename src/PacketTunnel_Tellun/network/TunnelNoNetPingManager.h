@@ -10,10 +10,10 @@
 namespace kestovane {
 
 /// Finds out whether the tunnel carries anything: 5 seconds after its start, and then 15 seconds after each round, one
-/// ping goes to each of three hosts. One answer is enough.
+/// ping goes to each of three hosts. One answer is enough. Without a physical network nothing is reported.
 ///
 /// Calls its delegate and handlers under its lock: hand the work on, and wait for nothing. May be stopped and
-/// released from there. When a round finds the physical network gone, the checks rest until `_stop` and `_resume`.
+/// released from there.
 class TunnelNoNetPingManager final : public TunnelNoNetPinging {
 public:
     struct DNSResolver {

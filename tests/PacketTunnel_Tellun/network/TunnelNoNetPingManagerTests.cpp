@@ -142,25 +142,18 @@ TEST_F(TunnelNoNetPingManagerTest, NoAnswerAtAllIsALoss) {
     }
 }
 
-TEST_F(TunnelNoNetPingManagerTest, RestsWithoutAPhysicalNetwork) {
+TEST_F(TunnelNoNetPingManagerTest, WithoutAPhysicalNetworkNothingIsReportedAndItsReturnIsNoticed) {
     start([this](auto&) {
-        reachability->reachable = false; // in the middle of a round
+        if (clock.now() - reports->start < 30s) reachability->reachable = false; // in the middle of a round
         return std::nullopt;
     });
     clock.advance(60s);
     EXPECT_EQ(reports->take(), Texts{});
-
-    manager->_resume(); // finds it still gone
-    clock.advance(10s);
-    reachability->reachable = true;
-    manager->_resume();
-    clock.advance(60s);
-    EXPECT_EQ(last.totalPings, 3) << "the first round was the only one";
-    manager->_stop();
-    manager->_resume();
-    last = {};
-    clock.advance(5s);
     EXPECT_EQ(last.totalPings, 3);
+
+    reachability->reachable = true; // and nobody tells the checks
+    clock.advance(15s);
+    EXPECT_THAT(reports->take(), testing::ElementsAre(testing::StartsWith("65 s lost")));
 }
 
 TEST_F(TunnelNoNetPingManagerTest, AWorkingTunnelThatLosesPacketsIsNeverLost) {
