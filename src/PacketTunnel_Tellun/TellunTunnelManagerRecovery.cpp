@@ -48,6 +48,7 @@ std::optional<TellunReconnectionHandler::Parameters> TellunTunnelManager::beginR
     case State::connectingAnew:
         // An attempt under way shows by itself how things stand; one that waits comes now.
         if (!nextStep_) break;
+        network_.beginSession(currentNetwork()); // or each look at it would bring new retries until one gets that far
         failures_ = 0;
         performFullClientRestart();
         break;

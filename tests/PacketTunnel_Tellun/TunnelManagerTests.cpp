@@ -287,6 +287,15 @@ TEST_F(TunnelManagerTest, EndsTheProcessWhenNoRestartHelps) {
     // Each connects, and nothing comes through.
     EXPECT_EXIT(lose([&] { engine.isNetworkAvailable = 2; }), testing::ExitedWithCode(FakeSystem::exitStatus),
                 "lost: .* block UDP after 7 connects");
+    // Another network has retries of its own, once.
+    EXPECT_EXIT(lose([&] {
+                    engine.reconnectResult = -1;
+                    system->failures = 1000;
+                    engine.during = [&](const auto& function) {
+                        if (function == "connect" && engine.calls("connect") == 2) moveTo(networkOf("172.16.0.4"));
+                    };
+                }),
+                testing::ExitedWithCode(FakeSystem::exitStatus), "lost: refused");
 }
 
 TEST_F(TunnelManagerTest, WaitsForANetworkAsLongAsItTakes) {
