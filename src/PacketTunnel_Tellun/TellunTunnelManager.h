@@ -66,6 +66,7 @@ public:
                      platform::tunnel::Completion completionHandler);
     /// The process ends right after the completion.
     void stopTunnel(int reason, std::function<void()> completionHandler);
+    /// Without a wake the machine counts as awake again after 30 seconds in which it hasn't slept.
     void sleep(std::function<void()> completionHandler);
     void handleSystemWake();
 
@@ -198,6 +199,7 @@ private:
     std::optional<std::string> activationAttemptId_;
     bool isConnectionRecorded_ = false; // the first one since the start
     platform::WorkItem nextStep_; // in this state; see `after`
+    platform::WorkItem missingWake_; // from a sleep to its wake
     int failures_ = 0; // to connect anew, in a row
     TaskBag nonVpnStartTask_; // ended by the blocker itself, and may take a moment to notice
 

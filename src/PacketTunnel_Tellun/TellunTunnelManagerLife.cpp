@@ -14,6 +14,8 @@ using platform::Result;
 namespace {
 
 constexpr auto wakeGrace = 5s;
+/// From the announcement of a sleep, by a clock that stands still in it.
+constexpr auto longestWayToSleep = 30s;
 
 } // namespace
 
@@ -149,6 +151,11 @@ void TellunTunnelManager::sleep(std::function<void()> completionHandler) {
             stopWatching();
             s_.sdnManager->stop();
             s_.vpnSessionInfoManager->sleep();
+            missingWake_.cancel();
+            missingWake_ = serialQueue_->after(longestWayToSleep, whileAlive([this] {
+                                                   logTunnel("The machine is awake, and nobody has said so");
+                                                   handleSystemWake();
+                                               }));
             completionHandler();
         },
         completionHandler);
@@ -156,6 +163,7 @@ void TellunTunnelManager::sleep(std::function<void()> completionHandler) {
 
 void TellunTunnelManager::handleSystemWake() {
     onSerialQueue([this] {
+        missingWake_.cancel();
         s_.vpnSessionInfoManager->wake();
         restartNetworkMonitoring();
         if (isPaused()) return logTunnel("System wake while paused — skipping reconnect");

@@ -383,6 +383,23 @@ TEST_F(TunnelManagerTest, ReconnectsAfterSleepUnlessTheNetworkDoesSoFirst) {
     EXPECT_TRUE(pinger->isRunning);
 }
 
+TEST_F(TunnelManagerTest, AMachineWhoseClockGoesOnIsAwake) {
+    start();
+    manager->sleep([] {});
+    clock.advance(29s);
+    EXPECT_FALSE(pinger->isRunning);
+    EXPECT_FALSE(sdnManager->isRunning);
+    EXPECT_EQ(traffic(), "vpn"); // 30 seconds later
+    EXPECT_TRUE(pinger->isRunning);
+    EXPECT_TRUE(sdnManager->isRunning);
+    EXPECT_EQ(engine.calls("reconnect"), 1);
+
+    manager->sleep([] {});
+    manager->handleSystemWake();
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_EQ(engine.calls("reconnect"), 2); // it wakes up once
+}
+
 TEST_F(TunnelManagerTest, ALossSeenByThePingerIsHealed) {
     start();
     manager->noNetDetected({platform::Error("no answer")});
