@@ -195,7 +195,11 @@ Completion TellunTunnelManager::makeMinimumDurationHandler(Completion handler) {
         if (result || remaining <= 0s) return handler(result);
         logTunnel("Connection failed fast, delaying error report by {:.1f}s",
                   std::chrono::duration<double>(remaining).count());
-        serialQueue_->after(remaining, [handler, result] { handler(result); });
+        serialQueue_->after(remaining, [this, weak, handler, result] {
+            auto self = weak.lock();
+            const bool isStillWanted = !self || state_ == State::starting; // neither paused nor stopped meanwhile
+            handler(isStillWanted ? result : Result<>());
+        });
     };
 }
 

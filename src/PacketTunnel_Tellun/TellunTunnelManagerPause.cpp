@@ -40,7 +40,7 @@ void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
             if (removed) return pauseWithoutSettings(seconds);
             // The pause may have interrupted a connect or a recovery: a new session makes all whole.
             logTunnelError("Failed to pause VPN: {}", removed.error().text());
-            resumeVPN();
+            endPause("it can't be paused: " + platform::tunnel::explanationOf(removed.error()), [] {});
         }));
     });
 }
@@ -81,22 +81,36 @@ void TellunTunnelManager::resumeVPN(std::function<void()> completion) {
             return completion();
         }
         logTunnel("Resuming VPN");
-        s_.tunnelPauseVpnManager->resumeVpn();
-        // While it is still paused: afterwards the blocker leaves the network settings to the VPN.
-        if (s_.tunnelPreferences->isWebContentBlockerEnabled.get())
-            s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
-        enter(session_->context() ? State::connectingAnew : State::starting);
-        session_->keepTrafficIn(whileAlive([this, completion](const Result<>& kept) {
-            if (!kept && !TunnelSession::isPast(kept)) {
-                logTunnelError("Resume: failed to apply settings: {}", kept.error().text());
-                // Traffic still leaves outside the VPN, and whoever asks must hear it.
-                enter(State::paused, {.pausedUntil = surroundings_.clock.date() + resumeRetryDelay});
-                after(platform::fromSeconds(resumeRetryDelay), &TellunTunnelManager::pauseDidEnd);
-            }
-            completion();
-            if (kept && state_ == State::connectingAnew) connectFreshSession("Resume");
-        }));
+        endPause({}, completion);
     });
+}
+
+void TellunTunnelManager::endPause(const std::string& obstacle, const std::function<void()>& completion) {
+    s_.tunnelPauseVpnManager->resumeVpn();
+    if (isPaused() && !isConnectionRecorded_) lookServerUpAnew();
+    // While it is still paused: afterwards the blocker leaves the network settings to the VPN.
+    if (s_.tunnelPreferences->isWebContentBlockerEnabled.get())
+        s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
+    enter(session_->context() ? State::connectingAnew : State::starting, {.obstacle = obstacle});
+    session_->keepTrafficIn(whileAlive([this, completion](const Result<>& kept) {
+        if (!kept && !TunnelSession::isPast(kept)) {
+            logTunnelError("Resume: failed to apply settings: {}", kept.error().text());
+            // Traffic still leaves outside the VPN, and whoever asks must hear it.
+            enter(State::paused, {.pausedUntil = surroundings_.clock.date() + resumeRetryDelay});
+            after(platform::fromSeconds(resumeRetryDelay), &TellunTunnelManager::pauseDidEnd);
+        }
+        completion();
+        if (kept && state_ == State::connectingAnew) connectFreshSession("Resume");
+    }));
+}
+
+/// The start may have met a network that wanted a sign-in first: it finds no names, or leads all of them to itself.
+void TellunTunnelManager::lookServerUpAnew() {
+    if (!session_->context()) return; // the start is still to come
+    const auto configuration = makeTunnelConfiguration();
+    if (!configuration) return;
+    auto found = prepareTunnelConnection(*configuration);
+    if (found.serverIP) session_->prepare(std::move(found)); // otherwise what is known is better than nothing
 }
 
 } // namespace kestovane

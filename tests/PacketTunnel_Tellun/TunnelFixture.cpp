@@ -82,6 +82,17 @@ void FakeSystem::flushDnsCache(Completion completion) {
     queue_.async([completion = std::move(completion)] { completion({}); });
 }
 
+void FakeSystem::stateDidChange(const platform::tunnel::TunnelState& state) {
+    kind = state.kind;
+    std::lock_guard guard(mutex_);
+    obstacles_ += state.obstacle;
+}
+
+std::string FakeSystem::obstacles() {
+    std::lock_guard guard(mutex_);
+    return std::exchange(obstacles_, "");
+}
+
 void FakeSystem::endProcess(const Result<>& end) {
     std::cerr << (end ? "ended" : "lost: " + end.error().text()) << " after "
               << ScriptedEngine::current().calls("connect") << " connects" << std::endl;
@@ -126,7 +137,7 @@ TunnelFixture::TunnelFixture() : network(networkOf("192.168.1.20")) {
 
     TunnelSurroundings surroundings{.clock = clock};
     surroundings.acquireTunnel = [] { return TunnelFileDescriptorInfo{7, "tun7"}; };
-    surroundings.resolveHostname = [](const auto&) { return std::optional<std::string>("192.0.2.1"); };
+    surroundings.resolveHostname = [this](const auto&) { return lookUpServer(); };
     surroundings.defaultGateway = [] { return std::optional<std::string>("192.168.1.1"); };
     surroundings.networkFingerprint = [this](const auto*) {
         std::lock_guard guard(mutex);

@@ -28,7 +28,7 @@ public:
         return nullptr;
     }
     static constexpr int exitStatus = 9; // a test that did not ask for the end must fail
-    void stateDidChange(const platform::tunnel::TunnelState& state) override { kind = state.kind; }
+    void stateDidChange(const platform::tunnel::TunnelState& state) override;
     [[noreturn]] void endProcess(const platform::Result<>& end) override;
 
     std::optional<platform::tunnel::NetworkSettings> settings();
@@ -39,10 +39,12 @@ public:
     /// What the user is told.
     using Kind = platform::tunnel::TunnelState::Kind;
     std::atomic<Kind> kind = Kind::connecting;
+    std::string obstacles(); // since the last call
 
 private:
     std::mutex mutex_;
     std::optional<platform::tunnel::NetworkSettings> settings_;
+    std::string obstacles_;
     platform::Queue queue_;
 };
 
@@ -79,6 +81,8 @@ struct TunnelFixture : testing::Test {
     std::shared_ptr<FakeSystem> system = std::make_shared<FakeSystem>(clock);
     std::shared_ptr<FakePinger> pinger = std::make_shared<FakePinger>();
     std::shared_ptr<TunnelPreferences> preferences = std::make_shared<TunnelPreferences>();
+    /// What the DNS says of the server's name, when the profile doesn't give its address.
+    std::function<std::optional<std::string>()> lookUpServer = [] { return "192.0.2.1"; };
     std::mutex mutex; // of the next one
     std::optional<NetworkFingerprint> network;
     void moveTo(std::optional<NetworkFingerprint> to);

@@ -1,6 +1,10 @@
 #include "TunnelFixture.h"
 
+#include "KRModels/connection/VpnSettingsKey.h"
+
+#include <csignal>
 #include <random>
+#include <sys/resource.h>
 
 namespace kestovane {
 
@@ -9,6 +13,21 @@ using testing::Contains;
 using testing::Pair;
 
 struct TunnelManagerTest : TunnelFixture {};
+
+/// While there is one, no file of this process takes anything more.
+class FullDisk {
+public:
+    FullDisk() {
+        ::signal(SIGXFSZ, SIG_IGN);
+        ::getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit nothing{0, before_.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &nothing);
+    }
+    ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &before_); }
+
+private:
+    rlimit before_{};
+};
 
 // MARK: start
 
@@ -95,6 +114,7 @@ TEST_F(TunnelManagerTest, AFailedPauseIsNoPause) {
     system->failures = 1;
     manager->pauseVPN(60);
     EXPECT_EQ(traffic(), "vpn");
+    EXPECT_EQ(system->obstacles(), "it can't be paused: refused");
     EXPECT_TRUE(pinger->isRunning);
     EXPECT_FALSE(pauseManager->isVpnPaused());
 }
@@ -169,6 +189,35 @@ TEST_F(TunnelManagerTest, APauseBeforeOrDuringTheConnectHolds) {
     manager->resumeVPN();
     EXPECT_EQ(traffic(), "vpn");
     EXPECT_TRUE(sessionInfo->vpnSessionInfo()->firstConnectionDate);
+}
+
+// A hotel's network before the sign-in: no name is found, or all lead to the hotel's own server.
+TEST_F(TunnelManagerTest, AResumeBeforeTheFirstConnectionLooksTheServerUpAnew) {
+    system->configuration.providerConfiguration->erase(VpnSettingsKey::serverIP);
+    engine.connectResult = -1;
+    for (const char* answer : {"", "192.168.1.1"}) {
+        SCOPED_TRACE(answer);
+        lookUpServer = [&] { return *answer ? std::optional(answer) : std::nullopt; };
+        platform::Promise<> started(clock);
+        manager->startTunnel({}, [started](const auto& result) { started.settle(result); });
+        clock.advance(4s); // the start has failed, and nobody has heard it yet
+        manager->pauseVPN(3600);
+        EXPECT_EQ(traffic(), "direct");
+        EXPECT_TRUE(started.wait());
+
+        lookUpServer = [] { return "192.0.2.1"; };
+        manager->resumeVPN();
+        clock.advance(1s);
+        EXPECT_EQ(engine.options().at("server_address"), "192.0.2.1");
+        manager->pauseVPN(3600);
+        clock.advance(1s);
+        lookUpServer = [] { return std::nullopt; };
+        manager->resumeVPN();
+        clock.advance(1s);
+        EXPECT_EQ(engine.options().at("server_address"), "192.0.2.1") << "what is known is better than nothing";
+    }
+    engine.connectResult = 1;
+    EXPECT_EQ(traffic(), "vpn");
 }
 
 TEST_F(TunnelManagerTest, AResumeDuringTheConnectConnectsAnew) {

@@ -223,6 +223,22 @@ TEST_F(Scenario, PausesAndResumes) {
     EXPECT_EQ(world.inTheClear(), "");
 }
 
+// A hotel's network, which answers no names before the sign-in.
+TEST_F(Scenario, APauseBeforeTheFirstConnectionLetsASignInThrough) {
+    World world;
+    world.profile["providerConfiguration"]["server_ip"] = nullptr;
+    world.gateway.shell(
+        "nft 'table ip hotel { chain in { type filter hook input priority 0; udp dport 53 reject; }; }'");
+    const platform::Task<> user("user", [&](const auto&) {
+        rig::eventually([&] { return world.run("send pause 300") == "{\"isPaused\":true}\n"; });
+    });
+    EXPECT_TRUE(world.connect()) << world.story();
+    EXPECT_EQ(world.traffic(world.gateway), "") << world.story();
+    world.gateway.shell("nft delete table ip hotel");
+    world.run("send resume");
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+}
+
 TEST_F(Scenario, AResumeLetsNothingOutWhileTheServerIsSilent) {
     World world;
     ASSERT_TRUE(world.connect()) << world.story();
