@@ -34,8 +34,7 @@ void TellunTunnelManager::applyNetworkSettings(const platform::tunnel::NetworkSe
 void TellunTunnelManager::sessionDidOpen() {
     if (!std::exchange(isConnectionRecorded_, true)) {
         s_.vpnSessionInfoManager->vpnConnected(activationAttemptId_);
-        // An earlier process's. One that has been ended since may still be stored, on a full disk.
-        if (const auto remaining = s_.tunnelPauseVpnManager->remainingPauseSeconds(); remaining.value_or(0) > 0) {
+        if (const auto remaining = s_.tunnelPauseVpnManager->takeStoredPause(); remaining.value_or(0) > 0) {
             logTunnel("Resuming paused state with {}s remaining", *remaining);
             return pauseVPN(*remaining);
         }
@@ -120,16 +119,20 @@ void TellunTunnelManager::stopTunnel(int reason, std::function<void()> completio
         completionHandler();
         provider->endProcess();
     };
+    const auto endPause = [this, reason] {
+        if (reason != platform::tunnel::StopReason::userInitiated ||
+            !(isPaused() || s_.tunnelPauseVpnManager->isVpnPaused()))
+            return;
+        logTunnel("User-initiated stop while paused — clearing pause state");
+        s_.tunnelPauseVpnManager->cancelTimerOnly();
+    };
+    endPause(); // at once: the queue may wait for a name, and the system doesn't wait for the queue
     onSerialQueue(
-        [this, reason, finish] {
+        [this, reason, endPause, finish] {
             const bool paused = isPaused();
             if (paused) s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
+            endPause(); // another one may have begun
             enter(State::stopped);
-            if (reason == platform::tunnel::StopReason::userInitiated &&
-                (paused || s_.tunnelPauseVpnManager->isVpnPaused())) {
-                logTunnel("User-initiated stop while paused — clearing pause state");
-                s_.tunnelPauseVpnManager->cancelTimerOnly();
-            }
             s_.reconnectionHandler->resetLinkMTUCandidate("tunnel stopped");
             stopWatching();
             s_.sdnManager->stop();

@@ -33,6 +33,15 @@ std::optional<std::uint64_t> TunnelPauseVpnManager::remainingPauseSeconds() cons
     return static_cast<std::uint64_t>(std::min(*end - now, static_cast<double>(longestPause)));
 }
 
+std::optional<std::uint64_t> TunnelPauseVpnManager::takeStoredPause() {
+    const auto remaining = remainingPauseSeconds();
+    if (!remaining) return std::nullopt;
+    tunnelPreferences_.isVpnPaused.set(false); // until it goes on
+    if (!isVpnPaused()) return remaining;
+    logTunnelWarning("The stored pause can't be ended, and may have been before");
+    return std::nullopt;
+}
+
 void TunnelPauseVpnManager::savePauseState(std::uint64_t seconds) {
     const auto uptime = std::chrono::duration_cast<std::chrono::seconds>(clock_.now().time_since_epoch());
     tunnelPreferences_.pauseVpnInterval.set(seconds);

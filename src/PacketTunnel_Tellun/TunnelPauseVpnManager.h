@@ -22,6 +22,9 @@ public:
     void pauseVpn(std::uint64_t seconds);
     /// Of a stored pause; nothing when there is none or its time is over.
     std::optional<std::uint64_t> remainingPauseSeconds() const;
+    /// Those of an earlier process's pause, which is to go on now. One that can't be ended doesn't: on a full disk, it
+    /// may have been ended before.
+    std::optional<std::uint64_t> takeStoredPause();
     bool isVpnPaused() const { return tunnelPreferences_.isVpnPaused.get().value_or(false); }
     /// Ends the pause and tells the product's other programs.
     void resumeVpn();

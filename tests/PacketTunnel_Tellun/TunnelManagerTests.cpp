@@ -241,6 +241,13 @@ TEST_F(TunnelManagerTest, APauseOutlivesTheProcess) {
     EXPECT_EQ(traffic(), "vpn");
 }
 
+TEST_F(TunnelManagerTest, AStoredPauseThatCantBeEndedDoesNotGoOn) {
+    pauseManager->pauseVpn(600);
+    const FullDisk full;
+    EXPECT_EQ(start(), "");
+    EXPECT_EQ(traffic(), "vpn");
+}
+
 TEST_F(TunnelManagerTest, AResumeEndsThePauseOfAnEarlierProcessBeforeItGoesOn) {
     pauseManager->pauseVpn(600);
     engine.during = [this](const auto& function) {
@@ -490,6 +497,17 @@ TEST_F(TunnelManagerTest, StopsInOrderAndEndsTheProcess) {
             clock.advance(10s);
         },
         testing::ExitedWithCode(FakeSystem::exitStatus), "connected at the end: 0");
+}
+
+TEST_F(TunnelManagerTest, TheUsersStopEndsAStoredPauseAlsoWhileANameIsLookedUp) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    pauseManager->pauseVpn(600);
+    system->configuration.providerConfiguration->erase(VpnSettingsKey::serverIP);
+    lookUpServer = [&]() -> std::optional<std::string> {
+        platform::Task<>("stop", [&](const auto&) { manager->stopTunnel(1, [] {}); }).wait();
+        std::_Exit(pauseManager->isVpnPaused()); // the system waits for nobody
+    };
+    EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
 }
 
 } // namespace kestovane
