@@ -20,10 +20,13 @@ std::string description(const TellunTunnelMessage& message) {
         message);
 }
 
-std::string shortDescription(const TellunTunnelMessageError&) { return std::string(MessageDecodingError::codingCase); }
+std::string shortDescription(const TellunTunnelMessageError& error) {
+    return std::visit([]<class C>(const C&) { return std::string(C::codingCase); }, error);
+}
 
 std::string localizedDescription(const TellunTunnelMessageError& error) {
-    return "TellunTunnelMessageError.messageDecodingError: " + std::get<MessageDecodingError>(error).text;
+    return "TellunTunnelMessageError." + shortDescription(error) + ": " +
+           std::visit([](const auto& given) { return given.text; }, error);
 }
 
 } // namespace kestovane

@@ -56,7 +56,12 @@ struct MessageDecodingError {
     std::string text;
     CODING_CASE_KEYS(MessageDecodingError, "messageDecodingError", (text, "_0"))
 };
-using TellunTunnelMessageError = std::variant<MessageDecodingError>;
+/// The answer to a command that could not be carried out.
+struct CommandFailure {
+    std::string text; // for the user to read
+    CODING_CASE_KEYS(CommandFailure, "commandFailure", (text, "_0"))
+};
+using TellunTunnelMessageError = std::variant<MessageDecodingError, CommandFailure>;
 std::string shortDescription(const TellunTunnelMessageError& error);
 std::string localizedDescription(const TellunTunnelMessageError& error);
 

@@ -159,16 +159,19 @@ void TellunMessageHandler::enableWebContentBlocker(const command::EnableWebConte
 
     // The handler lives as long as the process.
     platform::runInBackground("blocker start", platform::AtExit::abandon, [=, this](const platform::Context& context) {
+        platform::Result<> started;
         if (isPaused()) {
-            webContentBlockerManager_->startNonVpnWebContentBlocker(context, command.categories);
+            started = webContentBlockerManager_->startNonVpnWebContentBlocker(context, command.categories);
         } else {
-            webContentBlockerManager_->startVpnWebContentBlocker(packetTunnelInterface_->protocolConfiguration(),
-                                                                 command.categories);
+            started = webContentBlockerManager_->startVpnWebContentBlocker(
+                packetTunnelInterface_->protocolConfiguration(), command.categories);
             platform::Promise<> refreshed;
             refreshNames([refreshed] { refreshed.resolve(); });
             refreshed.wait(context.withTimeout(longestNameFlush));
         }
-        if (completionHandler) completionHandler({});
+        if (completionHandler)
+            completionHandler(started ? std::nullopt
+                                      : encoded(TellunTunnelMessageError(CommandFailure{started.error().text()})));
     });
 }
 

@@ -18,6 +18,11 @@ std::string textOf(const WebContentBlockerFilterEndpoint& endpoint) {
 /// The engine takes the mask's 64 bits as they are.
 std::uint64_t maskOf(std::int64_t categories) { return static_cast<std::uint64_t>(categories); }
 
+constexpr int vpnNotRunning = 1; // a status of the VPN's own filter
+
+const platform::Error noAccount{
+    "web content isn't blocked: the profile names no account for it, webContentBlockerAccount"};
+
 } // namespace
 
 TellunWebContentBlockerManager::TellunWebContentBlockerManager(
@@ -35,12 +40,15 @@ TellunWebContentBlockerManager::TellunWebContentBlockerManager(
 
 // MARK: in the VPN
 
-void TellunWebContentBlockerManager::startVpnWebContentBlocker(const Configuration& protocolConfiguration,
-                                                               std::int64_t categories) {
+Result<> TellunWebContentBlockerManager::startVpnWebContentBlocker(const Configuration& protocolConfiguration,
+                                                                   std::int64_t categories) {
     logTunnel("WCB startVpnWebContentBlocker called with categories: {}", categories);
     tunnelPreferences_->isWebContentBlockerIpv6NetworkDetected.set(std::nullopt);
     const auto credentials = credentialsBuilder_->getCredentials(protocolConfiguration);
-    if (!credentials) return logTunnelError("WCB credentials resolution failed — cannot start");
+    if (!credentials) {
+        logTunnelError("WCB credentials resolution failed — cannot start");
+        return fail(noAccount);
+    }
     logTunnel("WCB credentials resolved successfully");
     const auto endpoint = dnsProxyTunnelManager_->makeFilterEndpoint(*tunnelPreferences_);
     logTunnel("WCB using serverUrl: {}", textOf(endpoint));
@@ -51,11 +59,17 @@ void TellunWebContentBlockerManager::startVpnWebContentBlocker(const Configurati
         return tellunAdapter_->startWebContentBlocker(maskOf(current), *credentials, endpoint.serverUrl,
                                                       endpoint.serverName);
     });
-    if (!status) return logTunnel("WCB not started: switched off meanwhile");
-    if (*status == 0)
-        logTunnel("WCB started successfully");
-    else
+    if (!status) {
+        logTunnel("WCB not started: switched off meanwhile");
+        return {};
+    }
+    if (*status != 0) {
         logTunnelError("WCB start failed with status code: {}", *status);
+        return fail(*status == vpnNotRunning ? "web content isn't blocked until the VPN is connected"
+                                             : "web content isn't blocked: its filter doesn't start");
+    }
+    logTunnel("WCB started successfully");
+    return {};
 }
 
 void TellunWebContentBlockerManager::stopVpnWebContentBlocker() {
@@ -82,32 +96,40 @@ bool TellunWebContentBlockerManager::updateVpnWebContentBlockerCategories(std::i
 
 // MARK: without the VPN
 
-void TellunWebContentBlockerManager::startNonVpnWebContentBlocker(const Context& context, std::int64_t categories) {
+Result<> TellunWebContentBlockerManager::startNonVpnWebContentBlocker(const Context& context, std::int64_t categories) {
     logTunnel("WCB startNonVpnWebContentBlocker called with categories: {}", categories);
     const auto credentials = credentialsBuilder_->getCredentials(packetTunnelInterface_->protocolConfiguration());
-    if (!credentials) return logTunnelError("WCB credentials resolution failed — cannot start non-VPN");
+    if (!credentials) {
+        logTunnelError("WCB credentials resolution failed — cannot start non-VPN");
+        return fail(noAccount);
+    }
 
     const Context start = context.withCancel();
     {
         std::lock_guard guard(mutex_);
-        if (!tunnelPreferences_->isWebContentBlockerEnabled.get()) return; // switched off meanwhile
+        if (!tunnelPreferences_->isWebContentBlockerEnabled.get()) return {}; // switched off meanwhile
         if (nonVpnStart_) nonVpnStart_->cancel();
         nonVpnStart_ = start;
     }
     const auto started = startWithoutVpn(start, categories, *credentials);
-    if (started) return logTunnel("WCB non-VPN started successfully");
-
+    if (started) {
+        logTunnel("WCB non-VPN started successfully");
+        return {};
+    }
     std::lock_guard guard(mutex_);
-    if (start.done()) return; // whoever ended it sees to the rest
+    if (start.done()) return {}; // whoever ended it sees to the rest
     if (started.error().is(DNSProxyError::ipv6NetworkNotSupported))
         logTunnel("WCB ipv6 only network detected");
     else
         logTunnelError("WCB not started on pause. {}", started.error().text());
-    if (!hasSettings_ || isFiltering_) return;
-    nonVpnAdapter_->stopWebContentBlocker();
-    clearSettings([](const Result<>& cleared) {
-        if (!cleared) logTunnelError("WCB rollback setTunnelNetworkSettings(nil) failed: {}", cleared.error().text());
-    });
+    if (hasSettings_ && !isFiltering_) {
+        nonVpnAdapter_->stopWebContentBlocker();
+        clearSettings([](const Result<>& cleared) {
+            if (!cleared)
+                logTunnelError("WCB rollback setTunnelNetworkSettings(nil) failed: {}", cleared.error().text());
+        });
+    }
+    return fail("web content isn't blocked in the pause", started.error());
 }
 
 Result<> TellunWebContentBlockerManager::startWithoutVpn(const Context& start, std::int64_t categories,

@@ -26,10 +26,11 @@ public:
         return true;
     };
 
-    void startVpnWebContentBlocker(const Configuration& protocolConfiguration, std::int64_t categories) override;
+    platform::Result<> startVpnWebContentBlocker(const Configuration& protocolConfiguration,
+                                                 std::int64_t categories) override;
     void stopVpnWebContentBlocker() override;
     bool updateVpnWebContentBlockerCategories(std::int64_t categories) override;
-    void startNonVpnWebContentBlocker(const platform::Context& context, std::int64_t categories) override;
+    platform::Result<> startNonVpnWebContentBlocker(const platform::Context& context, std::int64_t categories) override;
     void stopNonVpnWebContentBlocker() override;
     bool updateNonVpnWebContentBlockerCategories(std::int64_t categories) override;
 

@@ -12,14 +12,18 @@ public:
     using Configuration = std::optional<platform::tunnel::ProviderProtocol>;
     virtual ~TellunWebContentBlockerManagerProtocol() = default;
 
-    virtual void startVpnWebContentBlocker(const Configuration& protocolConfiguration, std::int64_t categories) = 0;
+    // A start fails when the filter doesn't run afterwards, though nobody has ended it; the error's text is for the
+    // user.
+    virtual platform::Result<> startVpnWebContentBlocker(const Configuration& protocolConfiguration,
+                                                         std::int64_t categories) = 0;
     virtual void stopVpnWebContentBlocker() = 0;
     /// False when the blocker is off: nothing was changed.
     virtual bool updateVpnWebContentBlockerCategories(std::int64_t categories) = 0;
 
     /// Blocks until the filter runs, or its start has failed or was ended: by the context, or by any operation that
     /// stops this mode or starts the other. Then nothing of it is left.
-    virtual void startNonVpnWebContentBlocker(const platform::Context& context, std::int64_t categories) = 0;
+    virtual platform::Result<> startNonVpnWebContentBlocker(const platform::Context& context,
+                                                            std::int64_t categories) = 0;
     virtual void stopNonVpnWebContentBlocker() = 0;
     virtual bool updateNonVpnWebContentBlockerCategories(std::int64_t categories) = 0;
 };

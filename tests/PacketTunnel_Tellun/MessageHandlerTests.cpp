@@ -53,6 +53,23 @@ TEST_F(MessageHandlerTest, AnswersEachCommand) {
     EXPECT_EQ(traffic(), "vpn");
 }
 
+TEST_F(MessageHandlerTest, ABlockerThatDoesNotStartIsAnError) {
+    const std::string enable = R"({"enableWebContentBlocker":{"_0":12}})";
+    const auto isFailure = testing::StartsWith(R"({"commandFailure":{"_0":"web content isn't blocked)");
+    EXPECT_THAT(send(enable), isFailure) << "without a connection";
+    start();
+    hasFilterAccount = false;
+    EXPECT_THAT(send(enable), isFailure);
+    send(R"({"pause":{"seconds":300}})");
+    EXPECT_THAT(send(enable), isFailure);
+    hasFilterAccount = true;
+    engine.dnsTunOn = 2;
+    EXPECT_THAT(send(enable), isFailure);
+    engine.dnsTunOn = 0;
+    EXPECT_EQ(send(enable), "none");
+    EXPECT_EQ(traffic(), "direct, names filtered");
+}
+
 TEST_F(MessageHandlerTest, SecretsGoIntoTheKeychain) {
     const auto password = coding::fromJson<PasswordRefResponse>(send(R"({"savePasswordRef":{"password":"p1"}})"));
     EXPECT_EQ(secretBehind(password->passwordRef), "p1");

@@ -16,9 +16,11 @@ using platform::tunnel::NetworkSettings;
 namespace {
 
 struct FakeCredentials final : WebContentBlockerCredentialsBuilderProtocol {
+    explicit FakeCredentials(const std::atomic<bool>& areKnown) : areKnown(areKnown) {}
     std::optional<std::string> getCredentials(const std::optional<platform::tunnel::ProviderProtocol>&) const override {
-        return "user:password";
+        return areKnown ? std::optional<std::string>("user:password") : std::nullopt;
     }
+    const std::atomic<bool>& areKnown;
 };
 
 /// Finds the machine's resolver within 2 seconds.
@@ -131,9 +133,9 @@ TunnelFixture::TunnelFixture() : network(networkOf("192.168.1.20")) {
     reconnectionHandler = std::make_shared<TellunReconnectionHandler>(client, clock);
     pauseManager = std::make_shared<TunnelPauseVpnManager>(clock);
     pauseManager->cancelTimerOnly();
-    blocker = std::make_shared<TellunWebContentBlockerManager>(client, std::make_shared<DnsOnlyAdapter>(), system,
-                                                               preferences, std::make_shared<FakeCredentials>(),
-                                                               std::make_shared<FakeDnsProxy>(clock));
+    blocker = std::make_shared<TellunWebContentBlockerManager>(
+        client, std::make_shared<DnsOnlyAdapter>(), system, preferences,
+        std::make_shared<FakeCredentials>(hasFilterAccount), std::make_shared<FakeDnsProxy>(clock));
 
     TunnelSurroundings surroundings{.clock = clock};
     surroundings.acquireTunnel = [] { return TunnelFileDescriptorInfo{7, "tun7"}; };

@@ -94,6 +94,7 @@ struct TunnelFixture : testing::Test {
     std::shared_ptr<TellunVPNEventHandler> eventHandler;
     std::shared_ptr<TellunReconnectionHandler> reconnectionHandler;
     std::shared_ptr<TunnelPauseVpnManager> pauseManager;
+    std::atomic<bool> hasFilterAccount = true;
     std::shared_ptr<TellunWebContentBlockerManager> blocker;
     std::shared_ptr<TellunTunnelManager> manager;
     std::shared_ptr<TellunMessageHandler> messageHandler;

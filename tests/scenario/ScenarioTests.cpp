@@ -462,6 +462,7 @@ TEST_F(Scenario, TidiesUpAfterAllItsProcessesWereKilled) {
 
 TEST_F(Scenario, AnswersEveryCommand) {
     World world;
+    world.profile["webContentBlockerAccount"] = {{"username", "filter-user"}, {"password", "filter-password"}};
     ASSERT_TRUE(world.connect()) << world.story();
     const auto file = [&](const char* name, const std::string& text) {
         const std::string path = world.root() / name;

@@ -77,7 +77,7 @@ Made saveBlockerAccount(const Words& words, const ReadInput& readInput) {
 }
 
 const AppCommand commands[] = {
-    {"pause", "SECONDS", "traffic goes beside the tunnel for so long", pause},
+    {"pause", "SECONDS", "traffic goes beside the tunnel for so long; to change that, resume first", pause},
     {"resume", "", "end the pause now", plain<command::Resume>},
     {"get-status", "", "whether the VPN is paused", plain<command::GetStatus>},
     {"reconnect", "", "connect anew", plain<command::Reconnect>},

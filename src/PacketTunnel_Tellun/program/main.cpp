@@ -41,6 +41,8 @@ void printHelp() {
     fmt::print("\nA profile is a JSON file, readable by you alone; the README explains its keys:\n"
                "  {{\"username\": \"alice\", \"password\": \"…\", \"providerConfiguration\":\n"
                "    {{\"server_hostname\": \"vpn.example\", \"server_timeout\": 10, \"worker_count\": 2}}}}\n"
+               "Blocking web content needs an account with its filter, too:\n"
+               "  \"webContentBlockerAccount\": {{\"username\": \"alice\", \"password\": \"…\"}}\n"
                "\nWhat a tunnel does, and why it fails, stands in its log: {}\n",
                logFolder());
 }
@@ -108,8 +110,10 @@ int ask(ControlRequest::Kind kind, std::string_view text) {
     if (!reply) return complain(reply.error());
     if (!*reply) return 0;
     const std::string_view answer = platform::textOf(**reply);
+    if (const auto error = coding::fromJson<TellunTunnelMessageError>(answer))
+        return complain(platform::Error(std::visit([](const auto& given) { return given.text; }, *error)));
     fmt::print("{}{}", answer, answer.ends_with('\n') ? "" : "\n");
-    return coding::fromJson<TellunTunnelMessageError>(answer) ? 1 : 0;
+    return 0;
 }
 
 int stop() {
