@@ -81,7 +81,10 @@ public:
     bool key(std::string& name) override {
         auto& members = open_.back().value->get_ref<Json::object_t&>();
         const std::size_t place = placeOf(name, members);
-        if (place == members.size()) members.emplace_back(std::move(name), nullptr);
+        if (place == members.size()) {
+            if (place == members.capacity()) enlarge(members);
+            members.emplace_back(std::move(name), nullptr);
+        }
         member_ = &members.data()[place].second; // of two, the last one counts
         return true;
     }
@@ -106,6 +109,14 @@ private:
         if (places.empty())
             for (const auto& [key, value] : members) places.emplace(key, places.size());
         return places.emplace(name, members.size()).first->second;
+    }
+
+    /// Moves the members: by itself the object would copy them, because of their constant keys, with all below them.
+    static void enlarge(Json::object_t& members) {
+        Json::object_t larger;
+        larger.reserve(2 * members.size() + 4);
+        for (auto& [key, value] : members) larger.emplace_back(key, std::move(value));
+        members.swap(larger);
     }
 
     bool add(Json value) {

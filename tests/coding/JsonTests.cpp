@@ -113,17 +113,26 @@ TEST(JsonTest, MalformedInputFailsAtItsPlace) {
 }
 
 TEST(JsonTest, ObjectsMayHaveManyKeys) {
-    constexpr int count = 300'000;
-    std::string text = "{";
-    for (int i = 0; i < count; ++i) text += "\"" + std::to_string(i) + "\":0,";
-    text += R"("1":7})"; // of two values, the last one counts
+    const auto keys = [](int count) {
+        std::string text;
+        for (int i = 0; i < count; ++i) text += "\"" + std::to_string(i) + "\":0,";
+        return text;
+    };
+    constexpr int count = 300'000, depth = 500;
+    std::string nested;
+    for (int i = 0; i < depth; ++i) nested += R"({"in":)";
+    nested += "0";
+    for (int i = 0; i < depth; ++i) nested += "," + keys(count / depth) + R"("last":0})";
+
     const auto begin = std::chrono::steady_clock::now();
-    const auto json = parse(text);
-    // A look at all earlier keys for each one would take a minute.
+    const auto json = parse("{" + keys(count) + R"("1":7})"); // of two values, the last one counts
+    const auto inner = parse(nested);
+    // A look at all earlier keys for each one would take a minute, and so would a copy of what lies within.
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
-    ASSERT_TRUE(json);
+    ASSERT_TRUE(json && inner);
     EXPECT_EQ(json->size(), count);
     EXPECT_EQ(json->at("1"), 7);
+    EXPECT_EQ(textOf(*inner), nested);
 }
 
 TEST(JsonTest, MessagesAreObjectsWithOneKey) {
