@@ -1,5 +1,6 @@
 #include "platform/store/ObjectStore.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 namespace platform::store {
@@ -67,10 +68,11 @@ Result<std::shared_ptr<ObjectStore>> ObjectStore::open(const Configuration& conf
     store->sealer_ = std::make_unique<Sealer>(configuration.propertyKey);
     if (auto done = store->bringUpToDate(configuration); !done)
         return fail("open " + configuration.file.string(), done.error());
-    struct stat file{};
-    ::stat(configuration.file.c_str(), &file);
-    store->file_ = {file.st_dev, file.st_ino};
-    store->changeName_ = "objects-" + std::to_string(file.st_dev) + "-" + std::to_string(file.st_ino);
+    struct statx file{};
+    ::statx(AT_FDCWD, configuration.file.c_str(), 0, STATX_INO | STATX_BTIME, &file);
+    const std::uint64_t device = std::uint64_t{file.stx_dev_major} << 32 | file.stx_dev_minor;
+    store->file_ = {device, file.stx_ino, file.stx_btime.tv_sec * 1'000'000'000 + file.stx_btime.tv_nsec};
+    store->changeName_ = "objects-" + std::to_string(device) + "-" + std::to_string(file.stx_ino);
     return store;
 }
 

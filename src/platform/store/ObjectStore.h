@@ -158,7 +158,7 @@ private:
 
     std::shared_ptr<Database> database_;
     std::unique_ptr<Sealer> sealer_;
-    FileNumber file_;
+    FileIdentity file_;
     std::string changeName_; // under which all processes hear that the file has changed
     int openTransactions_ = 0;
 };

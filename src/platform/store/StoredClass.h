@@ -33,7 +33,8 @@
 
 namespace platform::store {
 
-using FileNumber = std::pair<std::uint64_t, std::uint64_t>; // with that of its device
+/// A database file: its device, its number there, and when it was made, as a later file may get the same number.
+using FileIdentity = std::tuple<std::uint64_t, std::uint64_t, std::int64_t>;
 
 inline std::string keyText(const std::string& key) { return key; }
 inline std::string keyText(const Uuid& key) { return key.text(); }
@@ -69,7 +70,7 @@ private:
 
     std::shared_ptr<const T> object_;
     std::optional<std::string> storedKey_; // when it was read from a database
-    FileNumber storedIn_;                  // which one
+    FileIdentity storedIn_;                // which one
 };
 
 } // namespace platform::store

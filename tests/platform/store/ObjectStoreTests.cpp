@@ -204,6 +204,13 @@ TEST_F(ObjectStoreTest, SavingChangesOnlyWhatItIsToldTo) {
     EXPECT_TRUE(open()->save(parent, Existing::replaced));
     EXPECT_EQ((*open()->find<Person>(parent.id))->children[0]->name, "new");
 
+    // Also in one that was made anew in its old place, where it may get the number of the removed file.
+    parent = **open()->find<Person>(parent.id);
+    Clock::system().sleepFor(10ms); // file systems count time in steps
+    std::filesystem::remove(configuration.file);
+    EXPECT_TRUE(open()->save(parent, Existing::replaced));
+    EXPECT_EQ((*open()->find<Person>(parent.id))->children[0]->name, "new");
+
     // One object may lack an optional key.
     for (const Note& note : {Note{{}, "a"}, Note{"", "b"}, Note{{}, "c"}, Note{"x", "a"}})
         EXPECT_TRUE(store->save(note, Existing::replaced));
