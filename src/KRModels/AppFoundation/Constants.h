@@ -12,6 +12,8 @@ namespace kestovane::Constants {
 
 // MARK: build and program
 
+/// Of the object databases. Raise it with every change to the fields of a stored class: only then do files that users
+/// have get the new columns.
 inline constexpr std::uint64_t realmSchemaVersion = 29;
 inline constexpr std::int64_t trailingViewSize = 360;
 inline constexpr std::int64_t OneSecondInMicroSeconds = 1'000'000;

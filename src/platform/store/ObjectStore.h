@@ -7,7 +7,8 @@
 //     auto countries = (*store)->all(&Country::name);    // sorted by name
 //
 // Columns hold texts, numbers, truth values, dates and identifiers as such; lists, maps and embedded records are packed
-// into one. What an older file lacks, or null, reads as in a new object.
+// into one. A file gets the columns of new properties when it is opened with a higher `schemaVersion` than before, and
+// only then. In its older objects they read as in a new one, and so does null.
 
 #include "platform/Queue.h"
 #include "platform/store/Database.h"
@@ -86,7 +87,8 @@ public:
 
     /// Stores an object and the new ones that it links to. Where one of these is stored already, it is refreshed but
     /// for what only its own saving may change. Links that came out of this database stay links: nothing is stored for
-    /// them. What came out of another one is added where it is missing.
+    /// them. What came out of another one is added where it is missing. All is on the disk when this returns, which
+    /// takes its time: many objects go into one `transaction`.
     template <class T>
     Result<> save(const T& object, Existing existing);
 

@@ -124,6 +124,49 @@ TEST(AppRealm, OlderFilesAreBroughtUpToDate) {
     }
 }
 
+TEST(AppRealm, AChangedClassNeedsANewVersion) {
+    // What stands in the files of users who have this version.
+    constexpr std::uint64_t version = 29;
+    const std::map<std::string_view, std::string> columns = {
+        {"LocationCluster", "id load type hostname countryCode country location tags isUnrestricted connectionsCount "
+                            "pubKey vpnProtocol regionCode flagUrl region lastConnectionDate countryHasSingleLocation "
+                            "userCreatedLocation isDeleted isDedicatedIpRetired exitLocation viaLocation "
+                            "unrestrictedServers dedicatedServerId dedicatedServerIp isAvailable"},
+        {"UnrestrictedServer", "id entry"},
+        {"DedicatedIPToken", "token cluster userId validTill keychainAccount"},
+        {"DBNetworkProfile", "name type unrestrictedHost prefetchedLocations portScanData preferredTransport "
+                             "preferredLinkMTU"},
+        {"AlertEmailDBO", "id status lastCheckedAt createdAt updatedAt email newLeaksCount totalLeaks"},
+        {"AlertCreditCardDBO", "id status lastCheckedAt newLeaksCount totalLeaks cardNumber"},
+        {"AlertSsnDBO", "id status lastCheckedAt newLeaksCount totalLeaks ssnNumber"},
+        {"OrvantaIDNumber", "id servicesEnabled number providerName"},
+        {"OrvantaIDProfile", "id firstName middleName lastName gender birthDate address emails"},
+        {"OrvantaIDConversationDBO",
+         "id senderNumber lastMessageText lastMessageDate lastMessageId hasBeenRead errorCode"},
+        {"NotificationCenterMessageEntity",
+         "messageId campaignId createdAt expiresAt saveToInbox read priorityLevel title subtitle "
+         "icon htmlString messageStyle conditions"},
+        {"NotificationCenterEventEntity",
+         "id eventTypeRaw messageId deviceId platform appPackageName createdAt clickedUrl retryCount"},
+        {"WebContentBlockerDeviceConfigDBO", "id deviceId userId protection enabled categories state"},
+        {"WebContentBlockerCategoryDBO", "id name bitwiseFlag deviceId userId rules slug type"},
+    };
+    const std::string advice =
+        "Files of version " + std::to_string(version) +
+        " don't have what you have changed, and nothing could be saved into them. Raise Constants::realmSchemaVersion: "
+        "then they get it when they are opened. Where their objects need another value than a new one has, add it to "
+        "`migrate` in AppRealm.cpp. Then write the version and the changed classes into this test.";
+    EXPECT_EQ(Constants::realmSchemaVersion, version) << advice;
+    const auto configuration = *AppRealmConfiguration::getConfig();
+    for (const auto* stored : configuration.classes) {
+        std::string properties;
+        for (std::string_view property : stored->properties)
+            properties.append(properties.empty() ? "" : " ").append(property);
+        const auto found = columns.find(stored->name);
+        EXPECT_EQ(properties, found == columns.end() ? "" : found->second) << stored->name << ": " << advice;
+    }
+}
+
 TEST(AppRealm, EveryUserHasAFileThatOnlyTheInstallationReads) {
     const auto user = *platform::Uuid::parse("e621e1f8-c36c-495a-93fc-0c247a3e6e5f");
     auto configuration = *AppRealmConfiguration::getEncryptedConfig(user);
