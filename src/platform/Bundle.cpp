@@ -34,7 +34,7 @@ Bundle Bundle::executable() {
             program.parent_path().parent_path() / "share" / "tellun",
             {{"CFBundleDisplayName", "Kestovane"},
              {"CFBundleName", "PacketTunnel-Tellun"},
-             {"CFBundleShortVersionString", "1.0"},
+             {"CFBundleShortVersionString", "1.0.0"},
              {"CFBundleVersion", "1"}},
             {}};
 }

@@ -13,7 +13,7 @@ namespace kestovane {
 class KRMigrator {
 public:
     /// Runs `handler` when the version `to` lies after the one that the bundle was last migrated to, and not after its
-    /// own. Passes on the handler's error.
+    /// own. Passes on the handler's error. Nothing runs for a bundle whose version isn't one of three numbers.
     static platform::Result<> migrate(const KRSemanticVersionable& bundle, KRSemanticVersion to,
                                       const std::function<platform::Result<>()>& handler);
 

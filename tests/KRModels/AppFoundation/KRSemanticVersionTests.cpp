@@ -76,7 +76,9 @@ TEST(KRSemanticVersionTest, OfBundles) {
         EXPECT_TRUE(VersionedBundle(helper).semanticVersion()->isIdentical("3.4.0"_version.settingBuild(number)));
     }
     EXPECT_EQ(VersionedBundle(helper).semanticVersionIdentifier(), "com.example.helper");
-    EXPECT_EQ(VersionedBundle(platform::Bundle::main()).semanticVersionIdentifier(), "main");
+    const VersionedBundle program(platform::Bundle::main()); // without a version, no step of an upgrade would run
+    EXPECT_EQ(program.semanticVersionIdentifier(), "main");
+    EXPECT_TRUE(program.semanticVersion());
     helper.info["CFBundleShortVersionString"] = "3.4";
     EXPECT_FALSE(VersionedBundle(helper).semanticVersion());
 }
