@@ -42,9 +42,10 @@ Result<platform::Bytes> KRAPIManager::exchange(const Endpointable& endpoint, con
     request->context = context.withTimeout(endpoint.timeout);
     Result<http::Response> response = session_.send(*request);
     if (!response) return fail(response.error());
-    if (response->status < 200 || response->status > 299)
-        return fail(Error::with(KRAPIError{KRAPIError::Kind::responseValidationFailed, response->status},
-                                "the API answered with status " + std::to_string(response->status)));
+    if (const int status = response->status; status < 200 || status > 299)
+        return fail(
+            Error::with(KRAPIError{KRAPIError::Kind::responseValidationFailed, status, {}, std::move(response->body)},
+                        "the API answered with status " + std::to_string(status)));
     return std::move(response->body);
 }
 

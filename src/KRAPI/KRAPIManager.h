@@ -6,7 +6,8 @@
 
 namespace kestovane {
 
-/// What the errors of the REST API carry: `error.as<KRAPIError>()`.
+/// What the errors of the REST API carry: `error.as<KRAPIError>()`. When the service refuses something, `status` and
+/// `body` say why, for the choice of the text that the user reads (`L10n::Error`).
 using KRAPIError = http::ClientError;
 
 /// The headers that go with every request to the REST API.

@@ -163,6 +163,9 @@ TEST_F(KRAPIManagerTest, FailuresNameTheirReasonAndNoSecret) {
         ASSERT_FALSE(code);
         EXPECT_EQ(code.error().as<KRAPIError>()->kind, kind) << code.error().text();
         EXPECT_THAT(code.error().text(), StartsWith(text));
+        // An application chooses its text by the service's reason.
+        const bool isRefusal = kind == Kind::responseValidationFailed;
+        EXPECT_EQ(platform::textOf(code.error().as<KRAPIError>()->body), isRefusal ? fault.body : "");
     }
     faults.set({.body = R"([{"id":"0F3C5A6E-0000-4000-8000-00000000000A","type":"t","countryCode":"DE","country":"c",)"
                         R"("location":"l","connectionName":"n","load":"SECRET","tags":[]}])"});

@@ -22,6 +22,7 @@ struct ClientError {
     Kind kind;
     int status = 0;     // of a response that failed validation
     std::string reason; // why an answer could not be read
+    Bytes body;         // of a response that failed validation, as it came; it may hold what no log should show
 
     bool isExplicitlyCancelled() const { return kind == Kind::explicitlyCancelled; }
     /// Only for cancellations and unusable answers; other errors equal nothing, not even themselves.
