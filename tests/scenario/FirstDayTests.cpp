@@ -90,6 +90,8 @@ TEST(FirstDay, FromSigningInToSigningOut) {
         if (target == "/vpnstats" && ++statistics % 2 == 1) return peer::respond(503);
         const bool isSignedIn = request.headers.get("Authorization") == "Bearer " + std::string(peer::regularToken);
         if (target.starts_with("/v1/account/") && !isSignedIn) return peer::respond(401);
+        const std::string_view body = request.body ? platform::textOf(*request.body) : "";
+        if (target == "/v1/auth/login" && !body.contains("own password")) return peer::respond(401);
         const auto answer = answers.load()->find(request.method + " " + target);
         return answer == answers.load()->end() ? peer::respond(404) : peer::respond(200, answer->second);
     });

@@ -24,6 +24,18 @@ Result<std::string> askHost(ControlRequest::Kind kind, std::string_view text) {
     return std::string(*answer ? platform::textOf(**answer) : "");
 }
 
+/// What the running tunnel says of itself.
+Result<std::string> status() { return askHost(ControlRequest::Kind::command, "status"); }
+
+/// Fails when the tunnel ends, this process's only child.
+Result<> waitUntil(bool (*isSo)()) {
+    while (!isSo()) {
+        if (::waitpid(-1, nullptr, WNOHANG) > 0) return fail("the tunnel has ended");
+        platform::Clock::system().sleepFor(2ms);
+    }
+    return {};
+}
+
 Result<std::string> profileText(const platform::tunnel::ProviderProtocol& profile) {
     const auto account = kestovane::KeychainManager().getKeychainItem(profile.passwordReference.value());
     if (!account) return fail("the profile's password is not in the keychain");
@@ -56,12 +68,10 @@ Result<> SystemVpn::start(const platform::tunnel::ProviderProtocol& profile) {
     if (::write(in.get(), text->data(), text->size()) != static_cast<ssize_t>(text->size()))
         return fail(platform::lastPosixError("hand the profile over"));
     in = {};
-    while (!isConnected()) {
-        if (::waitpid(process, nullptr, WNOHANG) == process) return fail("the tunnel has ended");
-        platform::Clock::system().sleepFor(20ms);
-    }
-    return {};
+    return waitUntil([] { return status().has_value(); });
 }
+
+Result<> SystemVpn::waitUntilConnected() { return waitUntil(isConnected); }
 
 Result<> SystemVpn::stop() {
     const auto stopped = platform::host::Supervisor::stop(platform::host::Places::ofTheSystem());
@@ -70,8 +80,8 @@ Result<> SystemVpn::stop() {
 }
 
 bool SystemVpn::isConnected() {
-    const auto status = askHost(ControlRequest::Kind::command, "status");
-    return status && status->starts_with("connected to ");
+    const auto now = status();
+    return now && now->starts_with("connected to ");
 }
 
 Result<std::string> SystemVpn::send(const kestovane::TellunTunnelMessage& message) {

@@ -8,8 +8,11 @@
 /// The tunnel outlives the application.
 namespace SystemVpn {
 
-/// Returns once the tunnel is up. The profile stands in no file, and refers to its password in the keychain.
+/// Returns as soon as the tunnel takes messages; it connects meanwhile. The profile stands in no file, and refers to
+/// its password in the keychain.
 platform::Result<> start(const platform::tunnel::ProviderProtocol& profile);
+/// Returns once the tunnel is up.
+platform::Result<> waitUntilConnected();
 platform::Result<> stop();
 bool isConnected();
 

@@ -27,6 +27,7 @@
 #include "KRSecurity/AppKeychainManager.h"
 #include "KRSecurity/SecurityAssembly.h"
 #include "KestovaneApiSDK/KVApiClient.h"
+#include "Localizations/Error.h"
 #include "platform/Bundle.h"
 
 #include <cstdio>
@@ -70,6 +71,18 @@ struct ServiceCredentials {
 template <class T>
 Result<T> answerOf(const platform::Promise<T>& promise) {
     return promise.wait(platform::Context().withTimeout(std::chrono::seconds(10)));
+}
+
+/// What the user reads when the service refuses something. Why it does stands in the error: the status, and the
+/// answer's `body`.
+std::string textFor(const platform::Error& error) {
+    const auto* refusal = error.as<KRAPIError>();
+    switch (refusal ? refusal->status : 0) {
+    case 0: return L10n::Error::unreachableErrorTitle();
+    case 401: return L10n::Error::loginDetailsIncorrectTitle();
+    case 429: return L10n::Error::loginError429Title();
+    default: return L10n::Error::genericTitle();
+    }
 }
 
 KRClusters storedLocations() {
@@ -125,7 +138,23 @@ int main(int count, char** arguments) {
         return false;
     };
 
+    // Starts the VPN, and returns the identifier of the session. The tunnel writes into the session's record only what
+    // happens from then on: it gets it as soon as it takes messages, so that the first connection will stand there too.
+    const auto connect = [&](const KRCluster& location) {
+        need(SystemVpn::start(profileFor(location, settings, *keychain)));
+        const std::string sessionId = platform::Uuid::random().text();
+        need(SystemVpn::send(
+            command::SetVpnSessionInfo{{sessionId, settings.vpn.vpnProtocol.get(), TransportProtocol::udp, false,
+                                        settings.vpn.dareSettings.get()}}));
+        need(SystemVpn::waitUntilConnected());
+        return sessionId;
+    };
+
     if (settings.isFirstRun.get()) {
+        // The user mistypes the password first, and reads why that doesn't work.
+        const auto refused = api.send(Endpoint::Authorization::getTokens({email, "pasword"}));
+        expect(!refused && textFor(refused.error()) == L10n::Error::loginDetailsIncorrectTitle());
+
         // The user signs in. What must stay secret goes into the keychain.
         need(keychain->saveTokens(need(api.send(Endpoint::Authorization::getTokens({email, password})))));
         const KRAPIUser user = need(api.send(Endpoint::UserAccount::getInfo({})));
@@ -140,14 +169,19 @@ int main(int count, char** arguments) {
              fromJson<std::vector<KRAPIAlertEmail>>(need(api.send(Endpoint::Alert::Email::getAlertEmails()))))
             need(ownDatabase->save(AlertEmailDBO(alert), Existing::replaced));
 
-        // The VPN's locations go into the database that all users and programs share.
+        // The VPN's locations go into the database that all users and programs share; in one step, as each waits for
+        // the disk.
         const auto database = need(getAppRealm());
-        for (const auto& cluster :
-             KVAPICluster::resolveCountryHasSingleLocationFlag(need(answerOf(sdk->getAllLocations({}))))) {
-            LocationCluster location(cluster);
-            location.countryHasSingleLocation = cluster.countryHasSingleLocation();
-            need(database->save(location, Existing::refreshed));
-        }
+        const auto clusters =
+            KVAPICluster::resolveCountryHasSingleLocationFlag(need(answerOf(sdk->getAllLocations({}))));
+        need(database->transaction([&]() -> Result<> {
+            for (const auto& cluster : clusters) {
+                LocationCluster location(cluster);
+                location.countryHasSingleLocation = cluster.countryHasSingleLocation();
+                if (auto saved = database->save(location, Existing::refreshed); !saved) return saved;
+            }
+            return {};
+        }));
 
         // The user looks for Germany. Names come in the first language of the user's that the product speaks, the least
         // busy location first.
@@ -159,15 +193,11 @@ int main(int count, char** arguments) {
         settings.vpn.currentClusterSelection.set(selection.storableSelection());
         settings.selectedClusterID.set(selection.selectedClusterId());
 
-        // The VPN starts. The tunnel counts what happens into the session's record.
+        // The VPN starts.
         expect(isProtected(false));
         settings.vpn.vpnProtocol.set(KRVPNProtocol::tellun);
-        need(SystemVpn::start(profileFor(picked, settings, *keychain)));
+        const std::string sessionId = connect(picked);
         expect(isProtected(true));
-        const std::string sessionId = platform::Uuid::random().text();
-        need(SystemVpn::send(
-            command::SetVpnSessionInfo{{sessionId, settings.vpn.vpnProtocol.get(), TransportProtocol::udp, false,
-                                        settings.vpn.dareSettings.get()}}));
 
         // A pause, for something that doesn't like VPNs.
         expect(need(SystemVpn::ask<TellunTunnelVPNStatusResponse>(command::Pause{300})).isPaused);
@@ -182,7 +212,7 @@ int main(int count, char** arguments) {
             .id = record.id(), .protocolPreference = std::string(coding::rawValue(record.vpnProtocol()))});
         settings.vpn.isVallorinOn.set(true);
         need(SystemVpn::stop());
-        need(SystemVpn::start(profileFor(picked, settings, *keychain)));
+        connect(picked);
 
         // The user likes it, and says so. The statistics can't be sent now: they wait.
         need(api.send(Endpoint::Proposal::UsersFeedback::connectionRating(
@@ -201,24 +231,25 @@ int main(int count, char** arguments) {
     const KRAPIUser user = need(api.send(Endpoint::UserAccount::getInfo({})));
     const auto alerts = need(need(getSecureAppRealm(user.id))->all<AlertEmailDBO>());
     expect(alerts.size() == 1 && alerts[0].email == email);
-    const auto selection = settings.vpn.currentClusterSelection.get();
     const auto location = need(need(getAppRealm())->find<LocationCluster>(settings.selectedClusterID.get()->text()));
-    expect(selection && location && location->location == "Berlin");
+    expect(settings.vpn.currentClusterSelection.get() && location && location->location == "Berlin");
 
     // What could not be sent is sent now.
     for (const KVVPNSessionStats& statistics : settings.vpnStats.failedToSendSessionStats.get())
         need(answerOf(sdk->postVpnSessionStats(statistics)));
     settings.vpnStats.failedToSendSessionStats.set({});
 
-    // The user signs out. The secrets go, and the settings but for those that the next user may find useful.
+    // The user signs out. The secrets go, the settings but for those that the next user may find useful, and what tells
+    // where this one has connected.
     need(SystemVpn::stop());
     expect(isProtected(false));
     keychain->cleanVpnService();
     keychain->removeUserCredentials();
     need(keychain->removeTokens());
     settings.fullClean();
+    settings.vpn.currentClusterSelection.set({});
+    need(need(getAppRealm())->removeAll<LocationCluster>());
     expect(!settings.selectedClusterID.get() && !settings.vpn.isVallorinOn.get());
-    expect(settings.vpn.currentClusterSelection.get() == selection);
     expect(!api.send(Endpoint::UserAccount::getInfo({})));
     std::puts("The day is over.");
 }
