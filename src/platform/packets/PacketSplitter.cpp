@@ -21,6 +21,12 @@ bool finishChecksum(const OffloadHeader& offload, std::span<std::uint8_t> packet
     return true;
 }
 
+/// Whether the IP header really ends where the kernel says. A container may have written both.
+bool endsAt(std::size_t transport, ByteView packet) {
+    if (packet[0] >> 4 == 6) return transport >= 40;
+    return transport >= 20 && transport == (packet[0] & 0x0F) * std::size_t{4};
+}
+
 } // namespace
 
 void PacketSplitter::start(const OffloadHeader& offload, std::span<std::uint8_t> bundle) {
@@ -34,7 +40,7 @@ void PacketSplitter::start(const OffloadHeader& offload, std::span<std::uint8_t>
     protocol_ = kind == OffloadHeader::udp ? IpPacket::udp : IpPacket::tcp;
     transport_ = offload.checksumStart;
     const std::size_t shortest = protocol_ == IpPacket::udp ? 8 : 20;
-    if (offload.segmentSize == 0 || transport_ < 20 || transport_ + shortest > bundle.size()) return;
+    if (offload.segmentSize == 0 || transport_ + shortest > bundle.size() || !endsAt(transport_, bundle)) return;
     headerSize_ = transport_ + shortest;
     if (protocol_ == IpPacket::tcp) headerSize_ = transport_ + (bundle[transport_ + 12] >> 4) * std::size_t{4};
     if (headerSize_ < transport_ + shortest || headerSize_ > header_.size() || headerSize_ >= bundle.size()) return;
