@@ -11,7 +11,11 @@ void Cache::StartRotate(std::chrono::seconds period) {
     if (rotation_) return;
     rotation_ =
         platform::Task<>("dns cache", platform::Context(clock_), [this, period](const platform::Context& context) {
-            while (context.sleep(period)) rotate();
+            while (context.sleep(period)) {
+                Generation dropped;
+                std::lock_guard guard(mutex_);
+                dropped = rotate();
+            }
         });
 }
 
@@ -21,12 +25,8 @@ void Cache::StopRotate() {
     std::swap(ended, rotation_);
 }
 
-void Cache::rotate() {
-    Generation dropped;
-    std::lock_guard guard(mutex_);
-    dropped.swap(previous_);
-    previous_.swap(current_);
-}
+/// With the lock held. Returns the older generation.
+Cache::Generation Cache::rotate() { return std::exchange(previous_, std::exchange(current_, {})); }
 
 void Cache::Clear() {
     Generation current, previous;
@@ -39,8 +39,10 @@ void Cache::Set(const std::string& domain, std::uint64_t flags, std::uint32_t tt
                 const std::function<bool()>& isStillValid) {
     if (domain == platform::Deployment::current().statusCheckHost) return;
     const Entry entry{flags, seconds() + ttl};
+    Generation dropped;
     std::lock_guard guard(mutex_);
     if (isStillValid && !isStillValid()) return;
+    if (current_.size() >= mostNames) dropped = rotate();
     current_.insert_or_assign(domain, entry);
 }
 
@@ -50,7 +52,8 @@ std::optional<std::uint64_t> Cache::Get(const std::string& domain) {
     if (found == current_.end()) {
         const auto older = previous_.find(domain);
         if (older == previous_.end()) return std::nullopt;
-        found = current_.insert(*older).first; // asked for: it stays until it expires
+        // Asked for: it stays until it expires.
+        found = current_.size() < mostNames ? current_.insert(*older).first : older;
     }
     if (seconds() >= found->second.expiry) return std::nullopt;
     return found->second.matchedFlags;

@@ -10,9 +10,11 @@
 namespace engine::dns_filter {
 
 /// Keeps entries in two generations. At each rotation the older one goes, so what nobody asked for in one to two
-/// periods disappears. Safe from any thread.
+/// periods disappears. A full generation is rotated early. Safe from any thread.
 class Cache {
 public:
+    static constexpr std::size_t mostNames = 25'000; // of a generation
+
     explicit Cache(platform::Clock& clock = platform::Clock::system()) : clock_(clock) {}
 
     /// Does nothing while rotation runs.
@@ -36,7 +38,7 @@ private:
     using Generation = std::unordered_map<std::string, Entry>;
 
     std::int64_t seconds() const { return static_cast<std::int64_t>(clock_.date().secondsSince1970); }
-    void rotate();
+    Generation rotate();
 
     platform::Clock& clock_;
     std::mutex mutex_;

@@ -107,14 +107,14 @@ void DNSFilterTunnel::answer(const Query& query, const Screening::Verdict& verdi
 }
 
 void DNSFilterTunnel::resolve(const Query& query) {
-    const platform::Instant start = platform::Clock::system().now();
+    // What waits for an answer: of a long message no more than that needs.
+    const Query waiting{query.packet, serverFailResponse(query.message), platform::Clock::system().now()};
     resolver_->Query(query.message, [=, this](const Result<Message>& answer) {
-        const auto elapsed = platform::Clock::system().now() - start;
-        logger_.LogDebug("Resolve {} finished; time elapsed: {}", query.message.Identifier,
-                         coding::durationText(elapsed));
-        if (!answer) logFailure(platform::wrap("resolve", answer.error()), query);
-        if (auto written = writeDNSResponse(query, answer ? *answer : serverFailResponse(query.message)); !written)
-            logFailure(written.error(), query);
+        logger_.LogDebug("Resolve {} finished; time elapsed: {}", waiting.message.Identifier,
+                         coding::durationText(platform::Clock::system().now() - waiting.arrival));
+        if (!answer) logFailure(platform::wrap("resolve", answer.error()), waiting);
+        if (auto written = writeDNSResponse(waiting, answer ? *answer : waiting.message); !written)
+            logFailure(written.error(), waiting);
     });
 }
 

@@ -61,7 +61,7 @@ std::optional<Screening::Verdict> Screening::screen(const Query& query) {
     const Key key(dns::lowerCased(query.message.Question.front().Name), filter_->Categories());
     std::lock_guard guard(mutex_);
     if (isClosed_ || waiting_ == mostWaiting) {
-        log::Warn("{}", isClosed_ ? "queue closed" : "queue full");
+        isClosed_ ? log::Warn("queue closed") : log::Warn("queue full");
         return known;
     }
     auto lookup = lookups_.find(key);

@@ -31,8 +31,7 @@ Result<platform::Bytes> Client::pack(Message question) const {
     platform::Bytes buffer(answerSize());
     auto packed = question.Pack(buffer);
     if (!packed) return fail(packed.error());
-    buffer.resize(packed->size());
-    return buffer;
+    return platform::Bytes(packed->begin(), packed->end());
 }
 
 Result<Message> Client::QueryWithConn(const Message& question, MessageSocket& connection) const {

@@ -1,5 +1,7 @@
 #include "engine/dns/DNSClient.h"
 
+#include "platform/packets/IpPacket.h"
+
 #include <cerrno>
 #include <poll.h>
 
@@ -25,7 +27,9 @@ platform::DialOptions dialOptions(const ResolverOptions& options) {
     }};
 }
 
-Result<Message> queryOverTcp(const ResolverOptions& options, const Message& question, const Context& context) {
+Result<Message> queryOverTcp(const ResolverOptions& options, platform::ByteView packed, const Context& context) {
+    Message question;
+    if (auto unpacked = question.Unpack(packed); !unpacked) return fail("query", unpacked.error());
     const Client client{.Network = "tcp", .Address = options.Address, .MaxMessageSize = longestAnswer};
     auto connection = client.dialDeadline(context, dialOptions(options));
     if (!connection) return fail("dial", connection.error());
@@ -50,7 +54,7 @@ Result<std::unique_ptr<DNSClient>> NewDNSClient(ResolverOptions options, platfor
 
 /// One question on its way.
 struct DNSClient::Exchange {
-    Message question;
+    platform::Bytes question; // packed: a message of many records takes much more memory than its packet
     Answered answered;
     platform::Instant deadline;
     platform::Descriptor socket;
@@ -76,18 +80,33 @@ void DNSClient::SetTimeout(int seconds) {
 }
 
 void DNSClient::Query(Message question, Answered answered) {
-    queue_.async([=, this] {
+    auto packed = Client{.MaxMessageSize = longestAnswer}.pack(std::move(question));
+    if (!packed) return answered(fail("query", packed.error()));
+    if (++arriving_ > mostSockets + mostWaiting) {
+        --arriving_;
+        return answered(fail("query: too many others came before it"));
+    }
+    queue_.async([=, this, question = std::move(*packed)] {
+        --arriving_;
         if (exchanges_.size() == mostSockets + mostWaiting)
             finish(exchanges_.begin()->first, fail("query: too many others came after it"));
         const Number number = ++lastNumber_;
-        const std::chrono::seconds timeout(options_.timeout());
         Exchange& exchange = exchanges_[number];
         exchange.question = question;
         exchange.answered = answered;
-        exchange.deadline = queue_.clock().after(timeout);
-        queue_.after(timeout, [=, this] { finish(number, fail("query", platform::ErrDeadlineExceeded)); });
+        exchange.deadline = queue_.clock().after(std::chrono::seconds(options_.timeout()));
+        if (!hasTimer_) endOverdue();
         askNext();
     });
+}
+
+/// One timer for all: those of questions that were answered long ago would fill the memory.
+void DNSClient::endOverdue() {
+    const platform::Instant now = queue_.clock().now();
+    while (!exchanges_.empty() && exchanges_.begin()->second.deadline <= now)
+        finish(exchanges_.begin()->first, fail("query", platform::ErrDeadlineExceeded));
+    hasTimer_ = !exchanges_.empty();
+    if (hasTimer_) queue_.after(exchanges_.begin()->second.deadline - now, [this] { endOverdue(); });
 }
 
 /// Sends the first question that waits, when there may be one more socket.
@@ -100,14 +119,13 @@ void DNSClient::askNext() {
 }
 
 Result<> DNSClient::ask(Number number, Exchange& exchange) {
-    auto packed = Client{.MaxMessageSize = longestAnswer}.pack(exchange.question);
-    if (!packed) return fail("query", packed.error());
     auto socket = platform::dialUdp(*platform::SocketAddress::parse(options_.Address), dialOptions(options_));
     if (!socket) return fail("dial", socket.error());
     exchange.socket = std::move(*socket);
 
-    const auto send = [descriptor = exchange.socket.get(), packed = std::move(*packed)] {
-        ::send(descriptor, packed.data(), packed.size(), MSG_NOSIGNAL); // what is lost is repeated
+    const auto send = [&exchange] {
+        const auto& question = exchange.question;
+        ::send(exchange.socket.get(), question.data(), question.size(), MSG_NOSIGNAL); // what is lost is repeated
     };
     send();
     exchange.repetitions = queue_.every(repetition, repetition, send);
@@ -122,10 +140,10 @@ void DNSClient::receive(Number number) {
         if (errno != EAGAIN && errno != EINTR) finish(number, fail("query", platform::lastPosixError("receive")));
         return;
     }
+    // Anybody can send datagrams here: the answer may still come.
     Message answer;
-    if (auto unpacked = answer.Unpack(std::span(buffer_).first(static_cast<std::size_t>(count))); !unpacked)
-        return finish(number, fail("query", unpacked.error()));
-    if (answer.Identifier != exchange.question.Identifier) return;
+    if (!answer.Unpack(std::span(buffer_).first(static_cast<std::size_t>(count)))) return;
+    if (answer.Identifier != platform::get16(exchange.question.data())) return;
     if (answer.Truncated)
         askOverTcp(number, exchange);
     else

@@ -5,6 +5,7 @@
 #include "platform/Queue.h"
 #include "platform/Task.h"
 
+#include <atomic>
 #include <map>
 
 namespace engine::dns {
@@ -16,9 +17,10 @@ public:
 
     /// Gets the resolver's answer, or why there is none. Must not wait.
     using Answered = std::function<void(platform::Result<Message>)>;
-    /// Returns at once. `answered` comes once, on a thread of the client's own, unless the client is released before.
+    /// Returns at once. `answered` comes once, unless the client is released before: on a thread of the client's own,
+    /// or on the caller's when the question can't be asked or too many wait.
     virtual void Query(Message question, Answered answered) = 0;
-    /// Both hold for the queries that start later.
+    /// Both hold for the queries that start later. No query ends before an earlier one's time is over.
     virtual platform::Result<> SetAddress(const std::string& address) = 0;
     virtual void SetTimeout(int seconds) = 0;
 };
@@ -54,14 +56,17 @@ private:
     void receive(Number number);
     void askOverTcp(Number number, Exchange& exchange);
     void finish(Number number, const platform::Result<Message>& answer);
+    void endOverdue();
 
     // Touched on the queue only:
     ResolverOptions options_;
     std::map<Number, Exchange> exchanges_; // those after `lastAsked_` wait
     Number lastNumber_ = 0, lastAsked_ = 0;
     std::size_t underWay_ = 0;
+    bool hasTimer_ = false; // for the oldest one's deadline
     platform::Bytes buffer_; // for answers
 
+    std::atomic<std::size_t> arriving_ = 0; // questions that the queue hasn't taken yet
     platform::Queue queue_;
 };
 

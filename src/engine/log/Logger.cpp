@@ -3,6 +3,9 @@
 #include "engine/log/MultiHandler.h"
 #include "engine/log/StandardErrorHandler.h"
 #include "platform/Published.h"
+#include "platform/Ration.h"
+
+#include <map>
 
 namespace engine::log {
 
@@ -75,7 +78,25 @@ void Error(LoggableInterface& loggable, std::string_view message) {
 
 void write(Level level, fmt::string_view format, fmt::format_args arguments) {
     auto logger = defaultLogger().load();
-    if (logger->Enabled(level)) logger->log(level, nullptr, fmt::vformat(format, arguments));
+    if (!logger->Enabled(level)) return;
+    if (const auto text = rationed(format, arguments)) logger->log(level, nullptr, *text);
+}
+
+std::optional<std::string> rationed(fmt::string_view format, fmt::format_args arguments) {
+    static auto& mutex = *new std::mutex;
+    static auto& rations = *new std::map<std::string_view, platform::Ration>; // formats are texts of the program
+    std::unique_lock lock(mutex);
+    platform::Ration& ration = rations[{format.data(), format.size()}];
+    const auto missing = ration.take();
+    const bool isLast = ration.isEmpty();
+    lock.unlock();
+    if (!missing) return std::nullopt;
+    std::string text = fmt::vformat(format, arguments);
+    if (*missing > 0)
+        text += fmt::format(" (and {} more like this)", *missing);
+    else if (isLast)
+        text += " (more like this are only counted)";
+    return text;
 }
 
 } // namespace engine::log

@@ -48,8 +48,13 @@ void Info(LoggableInterface&, std::string_view message);
 void Warn(LoggableInterface&, std::string_view message);
 void Error(LoggableInterface&, std::string_view message);
 
-/// Formats the text only when some handler wants it.
+/// Formats the text only when some handler wants it, and not too many came with this format.
 void write(Level, fmt::string_view format, fmt::format_args arguments);
+
+/// The text of a line; nothing when it is to be left out. Others can cause some lines as fast as they like, with
+/// packets that are no DNS message, say: of those with the same format, the log gets a hundred at once, then one a
+/// second that tells how many are missing.
+std::optional<std::string> rationed(fmt::string_view format, fmt::format_args arguments);
 
 template <class... A>
 void Debug(fmt::format_string<A...> format, A&&... arguments) {

@@ -44,6 +44,19 @@ TEST(DNSFilterCacheTest, UnusedEntriesGoAfterTwoRotations) {
     EXPECT_FALSE(cache.Get("used"));
 }
 
+TEST(DNSFilterCacheTest, AFloodOfNamesLeavesThoseInUse) {
+    Cache cache;
+    cache.Set("unused", 1, 3600);
+    cache.Set("used", 1, 3600);
+    for (std::size_t i = 0; i < 3 * Cache::mostNames; ++i) {
+        cache.Set(std::to_string(i), 0, 3600);
+        if (i % 1'000 == 0) {
+            EXPECT_TRUE(cache.Get("used")) << i;
+        }
+    }
+    EXPECT_FALSE(cache.Get("unused"));
+}
+
 TEST(DNSFilterCacheTest, SomeThingsAreNotKept) {
     Cache cache;
     const std::string statusCheck = platform::Deployment::current().statusCheckHost;

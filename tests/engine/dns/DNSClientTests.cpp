@@ -4,6 +4,7 @@
 #include "platform/Channel.h"
 
 #include <gmock/gmock.h>
+#include <set>
 
 namespace engine::dns {
 namespace {
@@ -43,7 +44,8 @@ TEST(DNSClientTest, AsksOverUdpAndSkipsForeignAnswers) {
     auto server = resolver([](const Resolver::Query& query, const Context&) {
         Message foreign = peer::addressFor(query.message, "192.0.2.66");
         foreign.Identifier ^= 1;
-        return std::vector{foreign, peer::addressFor(query.message)};
+        const Message malformed = question("a..b"); // leaves as an empty datagram
+        return std::vector{malformed, foreign, peer::addressFor(query.message)};
     });
     int seen = -1;
     auto client = *NewDNSClient({server->address(), 0, [&](int socket) { return (seen = socket) >= 0; }});
@@ -89,6 +91,18 @@ TEST(DNSClientTest, LostAnswersHoldUpNobody) {
         client->Query(question(), [&](const auto& answer) { answers.tryPut(answer.has_value()); });
     for (int i = 0; i < questions; ++i) EXPECT_EQ(answers.take(Context().withTimeout(20s)), true);
     EXPECT_LT(platform::Clock::system().now() - start, 8s);
+}
+
+TEST(DNSClientTest, OfTooManyQuestionsEachEndsOnce) {
+    auto server = resolver([](auto&, auto&) { return std::vector<Message>(); });
+    constexpr int questions = 20'000;
+    platform::Channel<int> ended(2 * questions);
+    auto client = *NewDNSClient({server->address(), 1});
+    for (int i = 0; i < questions; ++i) client->Query(question(), [&, i](const auto&) { ended.tryPut(i); });
+    std::set<int> different;
+    for (int i = 0; i < questions; ++i) different.insert(ended.take(Context().withTimeout(20s)).value_or(-1));
+    EXPECT_EQ(different.size(), std::size_t{questions});
+    EXPECT_FALSE(different.contains(-1));
 }
 
 TEST(DNSClientTest, TellsWhatWentWrong) {

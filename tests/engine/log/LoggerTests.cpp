@@ -4,7 +4,9 @@
 
 using namespace engine;
 using log::Level;
+using testing::Contains;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::MatchesRegex;
 
 namespace {
@@ -64,4 +66,25 @@ TEST(LoggerTest, GivesEachRecordToTheHandlersThatWantIt) {
     ASSERT_FALSE(again);
     EXPECT_EQ(again.error().text(), "x-global-transaction-id already set");
     EXPECT_EQ(request.GlobalTransactionID, identifier);
+}
+
+TEST(LoggerTest, AFloodOfOneKindLeavesRoomForTheOthers) {
+    auto all = std::make_shared<Recorder>(Level::debug);
+    log::Logger logger;
+    ASSERT_TRUE(logger.Construct());
+    logger.AddHandler(all);
+    const log::Logger before = log::Logger::Default();
+    logger.SetAsDefault();
+    const auto flood = [](int lines) {
+        for (int i = 0; i < lines; ++i) log::Error("junk {}", i);
+    };
+    flood(100'000);
+    log::Error("important");
+    while (!all->lines.back().starts_with("junk")) flood(1); // until a second has passed
+    before.SetAsDefault();
+
+    EXPECT_LT(all->lines.size(), 1'000u);
+    EXPECT_THAT(all->lines, Contains("important"));
+    EXPECT_THAT(all->lines, Contains(EndsWith(" (more like this are only counted)")));
+    EXPECT_THAT(all->lines.back(), MatchesRegex("junk 0 \\(and [0-9]+ more like this\\)"));
 }

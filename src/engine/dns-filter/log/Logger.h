@@ -18,23 +18,23 @@ public:
 
     template <class... A>
     void LogDebug(fmt::format_string<A...> format, A&&... arguments) const {
-        write(LevelDebug, fmt::format(format, std::forward<A>(arguments)...));
+        write(LevelDebug, format, fmt::make_format_args(arguments...));
     }
     template <class... A>
     void LogInfo(fmt::format_string<A...> format, A&&... arguments) const {
-        write(LevelInfo, fmt::format(format, std::forward<A>(arguments)...));
+        write(LevelInfo, format, fmt::make_format_args(arguments...));
     }
     template <class... A>
     void LogWarning(fmt::format_string<A...> format, A&&... arguments) const {
-        write(LevelWarning, fmt::format(format, std::forward<A>(arguments)...));
+        write(LevelWarning, format, fmt::make_format_args(arguments...));
     }
     template <class... A>
     void LogError(fmt::format_string<A...> format, A&&... arguments) const {
-        write(LevelError, fmt::format(format, std::forward<A>(arguments)...));
+        write(LevelError, format, fmt::make_format_args(arguments...));
     }
 
 private:
-    void write(Level level, const std::string& text) const;
+    void write(Level level, fmt::string_view format, fmt::format_args arguments) const;
     MessageFunc logFunc_;
 };
 
