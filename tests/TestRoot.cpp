@@ -1,8 +1,9 @@
-// Part of every test program: what it writes below the system's root, logs and preferences for instance, goes
-// to a folder of its own instead. Programs that it starts share that folder. The deployment there names no address that
-// belongs to anybody.
+// Part of every test program, and of others that make networks: what it writes below the system's root, logs and
+// preferences for instance, goes to a folder of its own instead, and temporary files too. Programs that it starts share
+// that folder, and go with it. The deployment there names no address that belongs to anybody.
 
 #include "TemporaryFolder.h"
+#include "keeper/Keeper.h"
 
 #include <filesystem>
 #include <fstream>
@@ -14,8 +15,18 @@ struct TestRoot {
     std::optional<TemporaryFolder> folder;
     TestRoot() {
         if (std::getenv("TELLUN_ROOT")) return;
+        sigset_t all, before;
+        sigfillset(&all);
+        ::sigprocmask(SIG_BLOCK, &all, &before); // for the keeper too; and Ctrl-C finds a folder that is looked after
         folder.emplace();
+        Keeper::start(folder->path());
+        ::sigprocmask(SIG_SETMASK, &before, nullptr);
+
         ::setenv("TELLUN_ROOT", folder->path().c_str(), 1);
+        const std::filesystem::path temporary = folder->path() / "tmp";
+        std::filesystem::create_directories(temporary);
+        std::filesystem::permissions(folder->path(), std::filesystem::perms(0755)); // some tests act as another user
+        ::setenv("TMPDIR", temporary.c_str(), 1);
         const std::filesystem::path settings = folder->path() / "etc/tellun";
         std::filesystem::create_directories(settings);
         std::ofstream(settings / "deployment.conf")

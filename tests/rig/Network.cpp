@@ -36,7 +36,8 @@ std::string gainRights() {
     return why;
 }
 
-const std::string rights = gainRights();
+// First of all: the keeper of a test program needs them.
+[[gnu::init_priority(1000)]] const std::string rights = gainRights();
 
 std::string pathOf(const platform::Descriptor& descriptor) {
     return "/proc/" + std::to_string(::getpid()) + "/fd/" + std::to_string(descriptor.get());
@@ -45,12 +46,12 @@ std::string pathOf(const platform::Descriptor& descriptor) {
 /// Puts an empty file of its own in the place of the machine's list of DNS servers, for this thread's view of the
 /// files.
 bool hideResolverFile() {
-    char name[] = "/tmp/tellun-resolver-XXXXXX";
-    platform::Descriptor file(::mkostemp(name, O_CLOEXEC));
+    std::string name = std::filesystem::temp_directory_path() / "tellun-resolver-XXXXXX";
+    platform::Descriptor file(::mkostemp(name.data(), O_CLOEXEC));
     ::fchmod(file.get(), 0644);
     const bool isHidden = ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-                          ::mount(name, "/etc/resolv.conf", nullptr, MS_BIND, nullptr) == 0;
-    ::unlink(name);
+                          ::mount(name.c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr) == 0;
+    ::unlink(name.c_str());
     return isHidden;
 }
 
