@@ -178,6 +178,8 @@ private:
     void connectFreshSession(const std::string& reason);
     void scheduleFullClientRestartRetry(const platform::Error& failure);
     std::optional<NetworkFingerprint> currentNetwork() const;
+    /// Why there is none, for the user to read.
+    const char* missingNetwork() const;
     /// Whether a reconnect comes by itself, soon after the machine woke up.
     bool isWaking() const { return state_ == State::doubtful && nextStep_; }
     void scheduleWakeReconnectFallback();

@@ -4,6 +4,7 @@
 #include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TellunTunnelManager.h"
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
+#include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 
 namespace kestovane {
 
@@ -15,8 +16,6 @@ namespace {
 
 constexpr auto cleanUpDelay = 1s, retryDelay = 2s, longestWaitForNetwork = 30s;
 constexpr int mostRetries = 5;
-
-constexpr const char* noNetwork = "there is no network";
 
 } // namespace
 
@@ -167,7 +166,7 @@ void TellunTunnelManager::connectFreshSession(const std::string& reason) {
 /// with the network. Some networks are of a kind that we don't recognise, so there is one every now and then, too.
 void TellunTunnelManager::scheduleFullClientRestartRetry(const platform::Error& failure) {
     const auto network = currentNetwork();
-    const std::string obstacle = network ? platform::tunnel::explanationOf(failure) : noNetwork;
+    const std::string obstacle = network ? platform::tunnel::explanationOf(failure) : missingNetwork();
     if (!network) {
         network_.update(network);
     } else if (++failures_ > mostRetries) {
@@ -187,6 +186,10 @@ std::optional<NetworkFingerprint> TellunTunnelManager::currentNetwork() const {
     return surroundings_.networkFingerprint(networkMonitor_.get());
 }
 
+const char* TellunTunnelManager::missingNetwork() const {
+    return surroundings_.isOnlineWithoutIPv4() ? NetworkUtilities::noIPv4 : "there is no network";
+}
+
 void TellunTunnelManager::handleNetworkPathUpdate() {
     onSerialQueue([this] {
         const auto current = currentNetwork();
@@ -196,7 +199,7 @@ void TellunTunnelManager::handleNetworkPathUpdate() {
         } else if (network_.update(current)) {
             scheduleReconnect();
         } else if (!current && isAtRest() && !isWaking()) {
-            enter(State::doubtful, {.obstacle = noNetwork});
+            enter(State::doubtful, {.obstacle = missingNetwork()});
         }
     });
 }

@@ -8,7 +8,7 @@
 #include "platform/Published.h"
 
 #include <arpa/inet.h>
-#include <fmt/format.h>
+#include <fmt/chrono.h>
 
 namespace kestovane {
 
@@ -61,11 +61,17 @@ TellunVPNClient::RoutingData routingData(const ConnectResponse& response) {
 }
 
 /// Of the connect that has just failed on this thread.
-std::string explanation(const TellunVPNClient::DynamicOptions& options) {
+std::string explanation(const TellunVPNClient::DynamicOptions& options, platform::Date now) {
+    const int failure = VPNClientConnectFailure();
+    const bool isReached =
+        failure == EngineFailureUntrusted || failure == EngineFailureCredentials || failure == EngineFailureRefused;
+    if (!isReached && NetworkUtilities::isOnlineWithoutIPv4()) return NetworkUtilities::noIPv4;
     if (!options.serverAddress) return "no address can be found for " + options.serverHostname;
-    switch (VPNClientConnectFailure()) {
+    switch (failure) {
     case EngineFailureNoAnswer: return "the server doesn't answer";
-    case EngineFailureUntrusted: return "the server's certificates aren't trusted";
+    case EngineFailureUntrusted: // on a machine without a battery, for the wrong date alone
+        return fmt::format("the server's certificates aren't trusted on {:%F}, this machine's date",
+                           fmt::gmtime(static_cast<std::time_t>(now.secondsSince1970)));
     case EngineFailureCredentials: return "the server refuses this username or password";
     case EngineFailureRefused: return "the server refuses the connection";
     case EngineFailureNoNetwork: return "no network leads to the server";
@@ -171,7 +177,7 @@ platform::Result<TellunVPNClient::ConnectResult> TellunVPNClient::connect(std::i
         logUsedTransport(response.transport, "VPNClientConnect");
         if (result != 1) {
             logTunnelError("VPNClientConnect failed with result: {}", result);
-            return platform::fail(explanation(dynamic));
+            return platform::fail(explanation(dynamic, queue_.clock().date()));
         }
         ConnectResult connected{routingData(response), preferenceOf(response.transport)};
         logTunnel("VPNClientConnect succeeded - {}, link_mtu: {}, library tun_mtu: {} (not applied)",
@@ -254,7 +260,8 @@ platform::Result<> TellunVPNClient::checkTraffic() {
     case NetworkAvailability::unavailable:
         return platform::fail(providerError(4, "Network is unavailable",
                                             "the server answers, but nothing comes through the tunnel: the network "
-                                            "seems to block UDP"));
+                                            "seems to block UDP, or the server leads to none of the hosts that are "
+                                            "checked (networkCheckTargets)"));
     case NetworkAvailability::failed:
         return platform::fail(providerError(5, "Network availability undetermined",
                                             "it can't be told whether anything comes through the tunnel"));

@@ -15,6 +15,7 @@ TunnelSurroundings TunnelSurroundings::real() {
             [](const NetworkMonitor* monitor) {
                 return NetworkUtilities::networkFingerprint(monitor ? monitor->currentPath() : std::nullopt);
             },
+        .isOnlineWithoutIPv4 = NetworkUtilities::isOnlineWithoutIPv4,
         .startNetworkMonitor =
             [](std::weak_ptr<NetworkMonitorDelegate> delegate) {
                 auto monitor = std::make_shared<NetworkMonitor>();

@@ -17,6 +17,7 @@ struct TunnelSurroundings {
     std::function<std::optional<std::string>(const std::string& host)> resolveHostname;
     std::function<std::optional<std::string>()> defaultGateway;
     std::function<std::optional<NetworkFingerprint>(const NetworkMonitor*)> networkFingerprint;
+    std::function<bool()> isOnlineWithoutIPv4;
     std::function<std::shared_ptr<NetworkMonitor>(std::weak_ptr<NetworkMonitorDelegate>)> startNetworkMonitor;
     std::function<std::shared_ptr<TunnelNoNetPinging>(const std::vector<std::string>& dnsServers)> makePinger;
     std::function<void()> startIpRotationListener;

@@ -145,6 +145,7 @@ TunnelFixture::TunnelFixture() : network(networkOf("192.168.1.20")) {
         std::lock_guard guard(mutex);
         return network;
     };
+    surroundings.isOnlineWithoutIPv4 = [] { return false; };
     surroundings.startNetworkMonitor = [this](const auto&) {
         networkMonitor.async([this] { manager->handleNetworkPathUpdate(); });
         return nullptr;

@@ -342,7 +342,7 @@ TEST_F(TunnelManagerTest, EndsTheProcessWhenNoRestartHelps) {
                 testing::ExitedWithCode(FakeSystem::exitStatus), "lost: the server refuses .* after 7 connects");
     // Each connects, and nothing comes through.
     EXPECT_EXIT(lose([&] { engine.isNetworkAvailable = 2; }), testing::ExitedWithCode(FakeSystem::exitStatus),
-                "lost: .* block UDP after 7 connects");
+                "lost: .* block UDP, .* after 7 connects");
     // Another network has retries of its own, once.
     EXPECT_EXIT(lose([&] {
                     engine.reconnectResult = -1;

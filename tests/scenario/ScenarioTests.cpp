@@ -135,7 +135,8 @@ TEST_F(Scenario, SaysThatANetworkBlocksUdp) {
     const auto isSaid = [&] { return world.run("status").find("seems to block UDP") != std::string::npos; };
     EXPECT_TRUE(rig::eventually(isSaid, 30s)) << world.story();
     EXPECT_TRUE(world.tunnel->prints("the VPN is lost", 90s)) << world.story();
-    EXPECT_THAT(world.tunnel->output(), HasSubstr("seems to block UDP. Traffic now leaves outside it"));
+    EXPECT_THAT(world.tunnel->output(),
+                testing::ContainsRegex("seems to block UDP.*\\. Traffic now leaves outside it"));
 }
 
 TEST_F(Scenario, ReconnectsWhenALinkOnTheWayBecomesSmaller) {

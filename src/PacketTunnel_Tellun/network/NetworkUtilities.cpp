@@ -164,6 +164,14 @@ std::optional<NetworkFingerprint> networkFingerprint(const std::optional<platfor
                               {interface.router->address, identityOf(*interface.router)}};
 }
 
+bool isOnlineWithoutIPv4() {
+    const auto configuration = NetworkConfiguration::current();
+    return configuration && configuration->path().status == platform::NetworkPath::Status::satisfied &&
+           std::ranges::none_of(configuration->interfaces, [](const NetworkInterface& interface) {
+               return interface.leadsToInternet && !interface.isTunnel && interface.hasAddress(AF_INET);
+           });
+}
+
 bool bypassTunnelForSocket(int descriptor, const std::optional<std::vector<std::string>>& preferredInterfaces) {
     auto name = bypassInterface(preferredInterfaces.value_or(std::vector<std::string>()));
     if (!name) return false;

@@ -28,6 +28,10 @@ std::vector<ActiveInterface> getAllActiveInterfaces();
 /// Identifies the network of the path's physical interface; without a path, of the likeliest one.
 std::optional<NetworkFingerprint> networkFingerprint(const std::optional<platform::NetworkPath>& path);
 
+/// Whether the machine is online, and no server can be reached all the same: they have IPv4 addresses.
+bool isOnlineWithoutIPv4();
+inline constexpr const char* noIPv4 = "the network gives no IPv4 address, which the VPN needs"; // for the user to read
+
 /// Binds a socket to a physical interface, so that its traffic stays out of the tunnel: to the first preferred
 /// one that exists, else to the one in use. False when it stays unbound. Call it before the socket connects.
 bool bypassTunnelForSocket(int descriptor,

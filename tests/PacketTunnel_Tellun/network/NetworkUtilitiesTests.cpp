@@ -73,7 +73,16 @@ TEST(NetworkUtilities, SeeThePhysicalNetworkBeneathTheTunnel) {
     rig.startTunnel();
     EXPECT_EQ(gateway(), "10.1.0.1");
     EXPECT_EQ(primary(), "none");
+
+    // The machine goes from IPv4 to IPv6, then offline.
+    const auto isOnlineWithoutIPv4 = [&] { return rig.machine.run(NetworkUtilities::isOnlineWithoutIPv4); };
+    rig.machine.ip("addr add fd01::2/64 dev eth0 nodad");
+    rig.machine.ip("-6 route add default via fd01::1 dev eth0");
+    EXPECT_FALSE(isOnlineWithoutIPv4());
+    rig.machine.ip("addr del 10.1.0.2/24 dev eth0");
+    EXPECT_TRUE(isOnlineWithoutIPv4());
     rig.machine.ip("link set eth0 down");
+    EXPECT_FALSE(isOnlineWithoutIPv4());
     EXPECT_EQ(gateway(), "none");
 }
 
