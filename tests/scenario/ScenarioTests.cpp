@@ -125,6 +125,21 @@ TEST_F(Scenario, WaitsForTheLeaseWhereIPv6ComesFirst) {
     EXPECT_EQ(world.inTheClear(), "");
 }
 
+// As whoever runs the network may choose.
+TEST_F(Scenario, WorksWhereTheMachineHasTheSameAddressInItsNetwork) {
+    World world;
+    world.gateway.ip("addr add 10.8.0.254/24 dev eth0");
+    world.serverHost.ip("rule add from " + std::string(World::serverAddress) + " lookup 100");
+    world.serverHost.ip("route add default via 203.0.113.2 table 100");
+    world.client.ip("addr flush dev eth0");
+    world.client.ip("addr add 10.8.0.2/24 dev eth0");
+    world.client.ip("route add default via 10.8.0.254");
+    ASSERT_TRUE(world.connect()) << world.story();
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.insideAddress(), "10.8.0.2");
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
 TEST_F(Scenario, SaysThatANetworkBlocksUdp) {
     World world;
     world.gateway.shell("nft 'table ip hotel { chain through { type filter hook forward priority 0; "

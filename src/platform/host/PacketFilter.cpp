@@ -41,6 +41,14 @@ constexpr const char* table = R"(table inet tellun {{
         meta iifkind "tun" accept
         {addresses}
     }}
+    # For an address of the tunnel's that the machine may also have in its network: answers to the tunnel's own sockets,
+    # to its probes of the link, and the network's lease.
+    chain inside {{
+        {sockets}
+        icmp type echo-reply accept
+        udp sport 67 udp dport 68 accept
+        drop
+    }}
 }}
 )";
 
@@ -71,24 +79,32 @@ Result<> PacketFilter::run(const std::string& commands) {
     return fail("set the packet filter", Error(errors.substr(0, errors.find('\n'))));
 }
 
-Result<> PacketFilter::enforce(const RoutePlan& plan, const std::map<IpPrefix, Way>& routes) {
+Result<> PacketFilter::enforce(const RoutePlan& plan, const std::map<IpPrefix, Way>& routes,
+                               const std::vector<IpPrefix>& shared) {
     std::vector<std::pair<IpPrefix, Way>> ordered(routes.begin(), routes.end());
     std::ranges::stable_sort(ordered, std::greater(), [](const auto& route) { return route.first.length; });
-    std::string leaving, arriving;
+    std::string leaving;
     for (const auto& [prefix, way] : ordered)
         leaving +=
             fmt::format("{} daddr {} {}\n", family(prefix), prefix.text(), way == Way::beside ? "accept" : "drop");
-    for (const IpPrefix& address : plan.addresses)
-        if (!isLinkLocal(address)) arriving += fmt::format("{} daddr {} drop\n", family(address), address.text());
-    // The chains stay and only their rules change. Of two chains that take each other's place, a packet on its way
-    // through them could find the new one still empty and the old one already so.
-    return run(
-        std::string(makeTable) + "flush table inet tellun\n" +
-        fmt::format(
-            table, fmt::arg("mark", ownTrafficMark), fmt::arg("tunnels", fmt::join(tunnelKinds, ", ")),
-                           // Also to servers in reach: whoever runs the network could read them.
-            fmt::arg("names", plan.takesEverything() ? "meta l4proto { tcp, udp } th dport { 53, 853 } drop" : ""),
-            fmt::arg("routes", leaving), fmt::arg("addresses", arriving)));
+    const auto enforceFor = [&](const std::string& sockets, const std::vector<IpPrefix>& except) {
+        std::string arriving;
+        for (const IpPrefix& address : plan.addresses)
+            if (!isLinkLocal(address) && std::ranges::find(except, address) == except.end())
+                arriving += fmt::format("{} daddr {} goto inside\n", family(address), address.text());
+        // The chains stay and only their rules change. Of two chains that take each other's place, a packet on its way
+        // through them could find the new one still empty and the old one already so.
+        return run(
+            std::string(makeTable) + "flush table inet tellun\n" +
+            fmt::format(
+                table, fmt::arg("mark", ownTrafficMark), fmt::arg("tunnels", fmt::join(tunnelKinds, ", ")),
+                // Also to servers in reach: whoever runs the network could read them.
+                fmt::arg("names", plan.takesEverything() ? "meta l4proto { tcp, udp } th dport { 53, 853 } drop" : ""),
+                fmt::arg("routes", leaving), fmt::arg("addresses", arriving), fmt::arg("sockets", sockets)));
+    };
+    if (enforceFor(fmt::format("socket mark {} accept", ownTrafficMark), {})) return {};
+    // Not every kernel can tell whose socket a packet is for.
+    return enforceFor("", shared);
 }
 
 Result<> PacketFilter::clear() { return run(std::string(makeTable) + "delete table inet tellun\n"); }

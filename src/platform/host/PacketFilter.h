@@ -21,7 +21,10 @@ public:
 
     /// What `routes` sends into the tunnel or nowhere leaves through no other device, DNS queries least of all, and
     /// nobody but the tunnel reaches its own addresses. Takes the place of what was in force, in one step.
-    Result<> enforce(const RoutePlan& plan, const std::map<IpPrefix, RoutePlan::Way>& routes);
+    ///
+    /// `shared`: those of its addresses that another interface also has, as any network may choose to give it them.
+    Result<> enforce(const RoutePlan& plan, const std::map<IpPrefix, RoutePlan::Way>& routes,
+                     const std::vector<IpPrefix>& shared = {});
     Result<> clear();
 
 private:

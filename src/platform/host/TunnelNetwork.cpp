@@ -261,13 +261,14 @@ Result<std::vector<IpPrefix>> TunnelNetwork::networksBehindTunnels() const {
     return networks;
 }
 
-Result<std::vector<IpPrefix>> TunnelNetwork::addresses() const {
+/// Or those of all others.
+Result<std::vector<IpPrefix>> TunnelNetwork::addresses(bool ofThisDevice) const {
     auto all = netlink::listAddresses(socket_);
     if (!all) return fail(all.error());
     std::vector<IpPrefix> addresses;
     netlink::each<rtnl_addr>(*all, [&](rtnl_addr* address) {
         nl_addr* local = rtnl_addr_get_local(address);
-        if (local && rtnl_addr_get_ifindex(address) == device_)
+        if (local && (rtnl_addr_get_ifindex(address) == device_) == ofThisDevice)
             addresses.push_back(prefixOf(nl_addr_get_family(local), local, rtnl_addr_get_prefixlen(address)));
     });
     return addresses;
@@ -278,6 +279,12 @@ Result<TunnelNetwork::Routes> TunnelNetwork::routesOf(const RoutePlan& plan) con
     if (!networks) return fail(networks.error());
     auto others = networksBehindTunnels();
     if (!others) return fail(others.error());
+    auto shared = addresses(false);
+    if (!shared) return fail(shared.error());
+    for (IpPrefix& address : *shared) address.length = address.bits();
+    std::erase_if(*shared, [&](const IpPrefix& address) {
+        return std::ranges::find(plan.addresses, address) == plan.addresses.end();
+    });
     auto waysBeside = [&] {
         Ways ways = plan.routesBeside(*networks);
         if (!hasIPv6(name_))
@@ -286,7 +293,7 @@ Result<TunnelNetwork::Routes> TunnelNetwork::routesOf(const RoutePlan& plan) con
         if (!exists(AF_INET6)) std::erase_if(ways, [](auto& route) { return route.first.family == AF_INET6; });
         return ways;
     };
-    Routes routes{.filter = waysBeside()};
+    Routes routes{.filter = {waysBeside(), std::move(*shared)}};
     networks->insert(networks->end(), others->begin(), others->end());
     routes.table = waysBeside();
     return routes;
@@ -329,7 +336,7 @@ Result<> TunnelNetwork::apply(const tunnel::NetworkSettings& settings) {
     auto isNext = [&](std::uint32_t table) { return table == next.table; };
     auto put = removeTables(socket_, isNext);
     if (put) put = establish(next, routes->table);
-    if (put) put = filter_.enforce(*plan, routes->filter);
+    if (put) put = filter_.enforce(*plan, routes->filter.routes, routes->filter.shared);
     if (!put) {
         removeTables(socket_, isNext);
         removeAddresses(*earlier);
@@ -359,7 +366,8 @@ Result<> TunnelNetwork::restore() {
     if (!routes) return fail(routes.error());
     auto established = establish(wanted_, routes->table);
     if (filtered_ != routes->filter) {
-        if (auto enforced = filter_.enforce(wanted_.plan, routes->filter); !enforced) return enforced;
+        const auto& [ways, shared] = routes->filter;
+        if (auto enforced = filter_.enforce(wanted_.plan, ways, shared); !enforced) return enforced;
         filtered_ = std::move(routes->filter);
     }
     return established;

@@ -41,8 +41,14 @@ private:
     using Ways = std::map<IpPrefix, RoutePlan::Way>;
     /// Private networks behind another tunnel, a company's say, stay in reach. The filter needn't know: it lets through
     /// what goes into that tunnel, and when that one ends, packets for them must not leave in the clear.
+    struct Filtered {
+        Ways routes;
+        std::vector<IpPrefix> shared; // addresses of the tunnel that another interface also has
+        friend bool operator==(const Filtered&, const Filtered&) = default;
+    };
     struct Routes {
-        Ways table, filter;
+        Ways table;
+        Filtered filter;
     };
     struct Wanted {
         std::uint32_t table = 0; // 0: none
@@ -56,7 +62,7 @@ private:
     Result<Routes> routesOf(const RoutePlan&) const;
     Result<std::vector<IpPrefix>> linkNetworks() const;
     Result<std::vector<IpPrefix>> networksBehindTunnels() const;
-    Result<std::vector<IpPrefix>> addresses() const;
+    Result<std::vector<IpPrefix>> addresses(bool ofThisDevice = true) const;
 
     Result<> establish(const Wanted&, const Ways&);
     Result<> bringUp(std::optional<int> mtu);
@@ -71,7 +77,7 @@ private:
     std::string name_;
     PacketFilter& filter_;
     Wanted wanted_;
-    std::optional<Ways> filtered_; // as the filter has them
+    std::optional<Filtered> filtered_; // as the filter has it
 };
 
 } // namespace platform::host
