@@ -7,8 +7,11 @@ namespace kestovane {
 
 void writeSettings(const UserDefaults& userDefaults, const platform::store::Preferences::Values& values) {
     if (!userDefaults) return;
-    if (auto done = userDefaults->set(values); !done)
-        DiagLog::shared()->logTunnelEvent("Failed to keep a setting", DiagLogFlag::error, done.error());
+    if (auto done = userDefaults->set(values); !done) logLostSetting(done.error());
+}
+
+void logLostSetting(const platform::Error& reason) {
+    DiagLog::shared()->logTunnelEvent("Failed to keep a setting", DiagLogFlag::error, reason);
 }
 
 std::shared_ptr<void> followSetting(const UserDefaults& userDefaults, const std::string& key,

@@ -14,6 +14,8 @@ namespace kestovane {
 
 /// Writes what is given, or removes the key. What can't be written leaves the old value, and a line in the log.
 void writeSettings(const UserDefaults&, const platform::store::Preferences::Values& values);
+/// That line.
+void logLostSetting(const platform::Error&);
 
 /// Calls `look` from the main queue, now and after each change of the key that this process makes, until the returned
 /// handle is released. That may happen on another thread while `look` reads: `isHeard` tells.
@@ -92,7 +94,8 @@ public:
 
 private:
     void write(const std::optional<platform::Property>& stored) const {
-        if (stored) writeSettings(userDefaults_, {{key_, stored}});
+        if (!stored) return logLostSetting(platform::Error("\"" + key_ + "\" can't be stored"));
+        writeSettings(userDefaults_, {{key_, stored}});
     }
 
     UserDefaults userDefaults_;

@@ -3,6 +3,7 @@
 #include "platform/Bundle.h"
 #include "platform/store/PropertyCoding.h"
 
+#include <iostream>
 #include <list>
 
 namespace platform::store {
@@ -34,14 +35,27 @@ Result<std::shared_ptr<Preferences>> Preferences::open(const std::filesystem::pa
     return preferences;
 }
 
+namespace {
+
+/// Null when they can't be opened. Whoever starts the program hears why, as its logs may have no place either.
+std::shared_ptr<Preferences> openOrTell(const std::filesystem::path& file) {
+    auto opened = Preferences::open(file);
+    if (opened) return std::move(*opened);
+    static std::once_flag isTold;
+    std::call_once(isTold, [&] { std::cerr << "can't open the settings: " + opened.error().text() + "\n"; });
+    return nullptr;
+}
+
+} // namespace
+
 std::shared_ptr<Preferences> Preferences::standard() {
     const std::string name = Bundle::main().identifier.value_or("tellun");
-    return open(folders::applicationSupport() / "preferences" / (name + ".db")).value_or(nullptr);
+    return openOrTell(folders::applicationSupport() / "preferences" / (name + ".db"));
 }
 
 std::shared_ptr<Preferences> Preferences::suite(const std::string& name) {
     auto container = folders::groupContainer(name);
-    return container ? open(*container / "preferences.db").value_or(nullptr) : nullptr;
+    return container ? openOrTell(*container / "preferences.db") : nullptr;
 }
 
 std::optional<Property> Preferences::get(const std::string& key) const {

@@ -318,6 +318,7 @@ TEST_F(SettingsTest, TheVpnsOptionsKeepToWhatIsPossible) {
 }
 
 TEST_F(SettingsTest, WhatCanNotBeWrittenLeavesTheOldValue) {
+    ListedLog log;
     using Numbers = std::vector<double>;
     const Setting<Numbers> numbers(store, "numbers");
     numbers.set({1.5});
@@ -328,8 +329,7 @@ TEST_F(SettingsTest, WhatCanNotBeWrittenLeavesTheOldValue) {
     names.set({"caf\xe9"});
     EXPECT_EQ(names.get(), std::vector<std::string>{"home"});
 
-    ListedLog log;
     (*platform::store::Database::open(folder.path() / "preferences.db", ""))->run("DROP TABLE preferences");
     numbers.set({2});
-    EXPECT_EQ(log.messages(), std::vector<std::string>{"Failed to keep a setting"});
+    EXPECT_EQ(log.messages(), std::vector<std::string>(3, "Failed to keep a setting"));
 }

@@ -7,6 +7,7 @@
 #include "platform/store/Preferences.h"
 #include "platform/store/SharedNotifications.h"
 
+#include <algorithm>
 #include <csignal>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
@@ -107,6 +108,22 @@ TEST(PreferencesTest, AProcessThatComesAndGoesLeavesTheOthersTheirStore) {
     ::close(ends[0]);
     EXPECT_EQ(status, 0);
     EXPECT_EQ((*Preferences::open(file))->get("second"), Property(2));
+}
+
+TEST(PreferencesTest, AProgramThatMayNotKeepAnyIsToldOnce) {
+    TemporaryFolder folder;
+    std::ofstream(folder.path() / "var"); // stands in the way, also for root
+    EXPECT_EQ(inAnotherProcess([&] {
+                  folders::setRoot(folder.path());
+                  testing::internal::CaptureStderr();
+                  const bool isOpen = Preferences::suite("group") || Preferences::standard() || Preferences::standard();
+                  const std::string told = testing::internal::GetCapturedStderr();
+                  return !isOpen && told.ends_with("/preferences: Not a directory\n") &&
+                                 std::ranges::count(told, '\n') == 1
+                             ? 0
+                             : 1;
+              }),
+              0);
 }
 
 TEST(DatabaseTest, NothingOfATransactionOutlivesItsFailure) {
