@@ -87,6 +87,8 @@ Result<> PacketFilter::enforce(const RoutePlan& plan, const std::map<IpPrefix, W
     for (const auto& [prefix, way] : ordered)
         leaving +=
             fmt::format("{} daddr {} {}\n", family(prefix), prefix.text(), way == Way::beside ? "accept" : "drop");
+    // Also to servers in reach: whoever runs the network could read them.
+    const char* names = plan.takesEverything() ? "meta l4proto { tcp, udp } th dport { 53, 853 } drop" : "";
     const auto enforceFor = [&](const std::string& sockets, const std::vector<IpPrefix>& except) {
         std::string arriving;
         for (const IpPrefix& address : plan.addresses)
@@ -94,13 +96,11 @@ Result<> PacketFilter::enforce(const RoutePlan& plan, const std::map<IpPrefix, W
                 arriving += fmt::format("{} daddr {} goto inside\n", family(address), address.text());
         // The chains stay and only their rules change. Of two chains that take each other's place, a packet on its way
         // through them could find the new one still empty and the old one already so.
-        return run(
-            std::string(makeTable) + "flush table inet tellun\n" +
-            fmt::format(
-                table, fmt::arg("mark", ownTrafficMark), fmt::arg("tunnels", fmt::join(tunnelKinds, ", ")),
-                // Also to servers in reach: whoever runs the network could read them.
-                fmt::arg("names", plan.takesEverything() ? "meta l4proto { tcp, udp } th dport { 53, 853 } drop" : ""),
-                fmt::arg("routes", leaving), fmt::arg("addresses", arriving), fmt::arg("sockets", sockets)));
+        return run(std::string(makeTable) + "flush table inet tellun\n" +
+                   fmt::format(table, fmt::arg("mark", ownTrafficMark),
+                               fmt::arg("tunnels", fmt::join(tunnelKinds, ", ")), fmt::arg("names", names),
+                               fmt::arg("routes", leaving), fmt::arg("addresses", arriving),
+                               fmt::arg("sockets", sockets)));
     };
     if (enforceFor(fmt::format("socket mark {} accept", ownTrafficMark), {})) return {};
     // Not every kernel can tell whose socket a packet is for.
