@@ -5,6 +5,7 @@
 #include "platform/network/InterfaceBinding.h"
 
 #include <cstring>
+#include <linux/netlink.h>
 #include <net/if.h>
 #include <sstream>
 #include <sys/syscall.h>
@@ -44,13 +45,19 @@ std::vector<pid_t> Machine::processes() const {
     return all;
 }
 
-platform::Descriptor Machine::holdDevice() const {
+std::vector<platform::Descriptor> Machine::holdNetwork() const {
     const platform::Descriptor process(static_cast<int>(::syscall(SYS_pidfd_open, tunnel->id(), 0)));
-    for (const auto& file : std::filesystem::directory_iterator("/proc/" + std::to_string(tunnel->id()) + "/fd"))
-        if (std::filesystem::read_symlink(file) == "/dev/net/tun")
-            return platform::Descriptor(static_cast<int>(
-                ::syscall(SYS_pidfd_getfd, process.get(), std::stoi(file.path().filename().string()), 0)));
-    return {};
+    std::vector<platform::Descriptor> held;
+    for (const auto& file : std::filesystem::directory_iterator("/proc/" + std::to_string(tunnel->id()) + "/fd")) {
+        platform::Descriptor copy(
+            static_cast<int>(::syscall(SYS_pidfd_getfd, process.get(), std::stoi(file.path().filename().string()), 0)));
+        int protocol = 0;
+        socklen_t size = sizeof protocol;
+        const bool isFilter =
+            ::getsockopt(copy.get(), SOL_SOCKET, SO_PROTOCOL, &protocol, &size) == 0 && protocol == NETLINK_NETFILTER;
+        if (isFilter || std::filesystem::read_symlink(file) == "/dev/net/tun") held.push_back(std::move(copy));
+    }
+    return held;
 }
 
 int Machine::waitForEnd() {
@@ -88,6 +95,7 @@ std::string Machine::send(const std::string& address, const std::string& interfa
 
 std::string Machine::networkState() const {
     return host.shell("ip rule; ip -6 rule; ip route show table all; ip -6 route show table all | grep -v ' expires ';"
-                      "ip -brief addr; stat -c '%A %N' /etc/resolv.conf; cat /etc/resolv.conf; sysctl -a 2>/dev/null | "
+                      "ip -brief addr; nft list ruleset; stat -c '%A %N' /etc/resolv.conf; cat /etc/resolv.conf; "
+                      "sysctl -a 2>/dev/null | "
                       "grep rp_filter");
 }

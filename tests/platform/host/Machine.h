@@ -21,8 +21,8 @@ public:
     std::optional<rig::Process> tunnel;
     /// Of the tunnel's supervisor, and of those that it has started: its guard and the tunnel itself.
     std::vector<pid_t> processes() const;
-    /// Keeps the tunnel's device open, as a process does that takes long to end.
-    platform::Descriptor holdDevice() const;
+    /// Keeps the tunnel's device and its packet filter open, as a process does that takes long to end.
+    std::vector<platform::Descriptor> holdNetwork() const;
     /// Waits until the tunnel's supervisor and its guard have ended; returns the exit status, or 128 + the signal.
     int waitForEnd();
     /// Ends it from another process; the error, if there is one.

@@ -242,8 +242,8 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
         SCOPED_TRACE(end.name);
         machine.startTunnel();
         EXPECT_NE(machine.networkState(), before);
-        const platform::Descriptor device = machine.holdDevice();
-        EXPECT_TRUE(device);
+        const auto held = machine.holdNetwork();
+        EXPECT_EQ(held.size(), 2);
         end.bringAbout(machine);
         EXPECT_EQ(machine.waitForEnd(), end.status) << machine.tunnel->output();
         EXPECT_EQ(machine.networkState(), before);

@@ -233,7 +233,8 @@ std::string World::inTheClear() {
 }
 
 std::string World::networkState() const {
-    return client.shell("ip rule; ip -6 rule; ip route show table all; ip -brief addr; cat /etc/resolv.conf");
+    return client.shell(
+        "ip rule; ip -6 rule; ip route show table all; ip -brief addr; nft list ruleset; cat /etc/resolv.conf");
 }
 
 std::string World::story() const {
