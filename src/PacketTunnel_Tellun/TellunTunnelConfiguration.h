@@ -48,11 +48,11 @@ struct TellunTunnelConfigurationError {
 
 /// What one connection attempt keeps.
 struct TellunConnectionContext {
-    std::optional<std::string> serverIP; // absent when the host name did not resolve
+    std::string server; // its name, which each attempt looks up; or its address
     std::optional<std::string> defaultGateway;
     std::vector<std::string> dnsServers;
     std::optional<std::int32_t> cachedLinkMTU;
-    TellunVPNClient::Options vpnOptions;
+    TellunVPNClient::Options vpnOptions; // with the server's last address; none while its name has led nowhere
 };
 
 /// The password behind a profile's reference. Nothing for a missing, empty or unreadable one; the log says which.

@@ -31,7 +31,7 @@ TellunTunnelManager::TellunTunnelManager(Services services, TunnelSurroundings s
       serialQueue_(
           std::make_shared<platform::Queue>("com.kestovane.tellun.tunnel-manager.serial", surroundings_.clock)),
       session_(std::make_shared<TunnelSession>(s_.vpnClient, s_.packetTunnelInterface, s_.vpnSessionInfoManager,
-                                               serialQueue_)) {}
+                                               surroundings_.resolveHostname, serialQueue_)) {}
 
 TellunTunnelManager::~TellunTunnelManager() = default;
 
@@ -145,17 +145,11 @@ std::optional<TellunTunnelConfiguration> TellunTunnelManager::makeTunnelConfigur
 
 TellunConnectionContext TellunTunnelManager::prepareTunnelConnection(const TellunTunnelConfiguration& config) {
     const bool isGiven = config.serverIP && isIPAddressLiteral(*config.serverIP);
-    auto serverIP = isGiven ? config.serverIP : surroundings_.resolveHostname(config.serverHostname);
-    if (!serverIP) serverIP = config.lastServerIP;
-    using Source = TellunTunnelConfiguration::IPSource;
-    logTunnel("Server IP: {} (source: {})", serverIP.value_or("nil"),
-              coding::caseName(isGiven ? Source::app : Source::tunnel));
-
     TellunVPNClient::Options options{
         .dynamicOptions = {.username = config.username,
                            .password = config.password,
                            .serverHostname = VPNServerHostname::tlsHostname(config.serverHostname, config.serverType),
-                           .serverAddress = serverIP,
+                           .serverAddress = config.lastServerIP,
                            .selfhealingAPIAddress = config.selfhealingAPIAddress,
                            .selfhealingAPIHostname = config.selfhealingAPIHostname,
                            .selfhealingAPIPort = config.selfhealingAPIPort,
@@ -168,15 +162,8 @@ TellunConnectionContext TellunTunnelManager::prepareTunnelConnection(const Tellu
     applyTransportFallback(options);
 
     network_.beginSession(currentNetwork());
-    if (serverIP) {
-        s_.vpnSessionInfoManager->newEndpointsResolved({*serverIP});
-        s_.vpnSessionInfoManager->setAvailableServerIps({*serverIP});
-        s_.vpnSessionInfoManager->saveSession();
-        DarwinNotifications::tunnelServerIpsChanged.post();
-    } else {
-        s_.vpnSessionInfoManager->dnsResolutionFailed(config.serverHostname, "Failed to resolve server hostname");
-    }
-    return {serverIP, surroundings_.defaultGateway(), config.dnsServers, config.linkMTU, std::move(options)};
+    return {isGiven ? *config.serverIP : config.serverHostname, surroundings_.defaultGateway(), config.dnsServers,
+            config.linkMTU, std::move(options)};
 }
 
 void TellunTunnelManager::applyTransportFallback(TellunVPNClient::Options& to) {

@@ -189,7 +189,6 @@ private:
     void pauseWithoutSettings(std::uint64_t seconds);
     /// `obstacle` to the pause, for the user to read; empty when it ends as it should.
     void endPause(const std::string& obstacle, const std::function<void()>& completion);
-    void lookServerUpAnew();
     void startNonVpnWebContentBlocker(bool anew);
 
     const Services s_;

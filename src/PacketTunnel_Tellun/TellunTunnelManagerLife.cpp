@@ -10,6 +10,7 @@ namespace kestovane {
 using namespace std::chrono_literals;
 using platform::fail;
 using platform::Result;
+using platform::tunnel::StopReason;
 
 namespace {
 
@@ -119,20 +120,15 @@ void TellunTunnelManager::stopTunnel(int reason, std::function<void()> completio
         completionHandler();
         provider->endProcess();
     };
-    const auto endPause = [this, reason] {
-        if (reason != platform::tunnel::StopReason::userInitiated ||
-            !(isPaused() || s_.tunnelPauseVpnManager->isVpnPaused()))
-            return;
-        logTunnel("User-initiated stop while paused — clearing pause state");
-        s_.tunnelPauseVpnManager->cancelTimerOnly();
-    };
-    endPause(); // at once: the queue may wait for a name, and the system doesn't wait for the queue
     onSerialQueue(
-        [this, reason, endPause, finish] {
+        [this, reason, finish] {
             const bool paused = isPaused();
             if (paused) s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
-            endPause(); // another one may have begun
             enter(State::stopped);
+            if (reason == StopReason::userInitiated && (paused || s_.tunnelPauseVpnManager->isVpnPaused())) {
+                logTunnel("User-initiated stop while paused — clearing pause state");
+                s_.tunnelPauseVpnManager->cancelTimerOnly();
+            }
             s_.reconnectionHandler->resetLinkMTUCandidate("tunnel stopped");
             stopWatching();
             s_.sdnManager->stop();

@@ -87,7 +87,6 @@ void TellunTunnelManager::resumeVPN(std::function<void()> completion) {
 
 void TellunTunnelManager::endPause(const std::string& obstacle, const std::function<void()>& completion) {
     s_.tunnelPauseVpnManager->resumeVpn();
-    if (isPaused() && !isConnectionRecorded_) lookServerUpAnew();
     // While it is still paused: afterwards the blocker leaves the network settings to the VPN.
     if (s_.tunnelPreferences->isWebContentBlockerEnabled.get())
         s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
@@ -102,15 +101,6 @@ void TellunTunnelManager::endPause(const std::string& obstacle, const std::funct
         completion();
         if (kept && state_ == State::connectingAnew) connectFreshSession("Resume");
     }));
-}
-
-/// The start may have met a network that wanted a sign-in first: it finds no names, or leads all of them to itself.
-void TellunTunnelManager::lookServerUpAnew() {
-    if (!session_->context()) return; // the start is still to come
-    const auto configuration = makeTunnelConfiguration();
-    if (!configuration) return;
-    auto found = prepareTunnelConnection(*configuration);
-    if (found.serverIP) session_->prepare(std::move(found)); // otherwise what is known is better than nothing
 }
 
 } // namespace kestovane

@@ -63,7 +63,8 @@ TellunReconnectionHandler::Parameters TellunTunnelManager::makeReconnectionParam
     logTunnel("Refreshed physical gateway: {}", gateway.value_or("nil"));
     const bool sameNetwork = network_.beginSession(currentNetwork());
     const TellunConnectionContext& context = session_->context().value();
-    return {context.vpnOptions.dynamicOptions, context.serverIP, gateway, context.dnsServers, !sameNetwork};
+    const auto& options = context.vpnOptions.dynamicOptions;
+    return {options, options.serverAddress, gateway, context.dnsServers, !sameNetwork};
 }
 
 void TellunTunnelManager::reconnectDidSucceed(ControlTransportPreference usedTransport) {

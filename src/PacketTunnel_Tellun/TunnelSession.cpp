@@ -1,5 +1,6 @@
 #include "PacketTunnel_Tellun/TunnelSession.h"
 
+#include "KRVPNShared/DarwinNotifications.h"
 #include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TunnelNetworkSettings.h"
 
@@ -9,10 +10,10 @@ using platform::fail;
 using platform::Result;
 
 TunnelSession::TunnelSession(std::shared_ptr<TellunVPNClient> client, std::shared_ptr<PacketTunnelInterfacing> provider,
-                             std::shared_ptr<TunnelVpnSessionInfoManager> record,
+                             std::shared_ptr<TunnelVpnSessionInfoManager> record, ResolveHostname resolveHostname,
                              std::shared_ptr<platform::Queue> ownersQueue)
     : client_(std::move(client)), provider_(std::move(provider)), record_(std::move(record)),
-      ownersQueue_(std::move(ownersQueue)),
+      resolveHostname_(std::move(resolveHostname)), ownersQueue_(std::move(ownersQueue)),
       queue_("com.kestovane.tellun.tunnel-manager.connection", ownersQueue_->clock()) {}
 
 void TunnelSession::onConnectionQueue(platform::Closure body) {
@@ -22,20 +23,21 @@ void TunnelSession::onConnectionQueue(platform::Closure body) {
 }
 
 TunnelSession::Completion TunnelSession::answer(Completion completion) const {
-    return [weak = weak_from_this(), begun = epoch_, completion = std::move(completion)](const Result<>& result) {
-        auto self = weak.lock();
-        if (!self) return;
-        self->ownersQueue_->async([weak, begun, completion, result] {
-            if (auto self = weak.lock()) completion(self->epoch_ == begun ? result : fail(platform::ErrCanceled));
-        });
-    };
+    return
+        [weak = weak_from_this(), begun = epoch_.load(), completion = std::move(completion)](const Result<>& result) {
+            auto self = weak.lock();
+            if (!self) return;
+            self->ownersQueue_->async([weak, begun, completion, result] {
+                if (auto self = weak.lock()) completion(self->epoch_ == begun ? result : fail(platform::ErrCanceled));
+            });
+        };
 }
 
 // MARK: what it is opened with
 
 void TunnelSession::useServer(const std::string& hostname, const std::string& address) {
     if (!context_) return;
-    context_->serverIP = address;
+    context_->server = hostname;
     auto& options = context_->vpnOptions.dynamicOptions;
     if (address != hostname) options.serverHostname = hostname;
     options.serverAddress = address;
@@ -45,10 +47,13 @@ void TunnelSession::useServer(const std::string& hostname, const std::string& ad
 
 void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion completion) {
     context_->vpnOptions.tunName = tunnel.interfaceName;
-    onConnectionQueue([this, fd = tunnel.fd, context = *context_, begun = epoch_,
+    onConnectionQueue([this, fd = tunnel.fd, context = *context_, begun = epoch_.load(),
                        completion = answer(std::move(completion))]() mutable {
+        auto& options = context.vpnOptions.dynamicOptions;
+        findServer(context.server, options.serverAddress);
+        if (epoch_ != begun) return completion(fail(platform::ErrCanceled)); // the next one may wait for its turn
         const std::int32_t linkMTU = settleLinkMTU(context);
-        context.vpnOptions.dynamicOptions.linkMTU = linkMTU;
+        options.linkMTU = linkMTU;
         const auto connected = connect(fd, context.vpnOptions);
         ownersQueue_->async([=, this, weak = weak_from_this()] {
             auto self = weak.lock();
@@ -57,7 +62,8 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
             // Asked for on the queue that pauses run on: a pause can't come between the question and the request.
             if (epoch_ != begun) return completion(fail(platform::ErrCanceled));
             record_->setUsedTellunControlTransport(connected->usedTransport);
-            use(makeNetworkSettings(connected->routingData, context.serverIP, context.dnsServers, linkMTU), completion);
+            use(makeNetworkSettings(connected->routingData, options.serverAddress, context.dnsServers, linkMTU),
+                completion);
         });
     });
     context_->cachedLinkMTU.reset(); // later sessions measure it
@@ -77,8 +83,32 @@ void TunnelSession::use(const Settings& settings, Completion completion) {
             }));
 }
 
+/// A name may lead elsewhere by now: the server has moved, or the user has signed in where all names led to the
+/// sign-in.
+void TunnelSession::findServer(const std::string& server, std::optional<std::string>& address) {
+    const auto found = resolveHostname_(server);
+    if (!found) {
+        record_->dnsResolutionFailed(server, "Failed to resolve server hostname");
+    } else if (found != address) {
+        address = found;
+        record_->newEndpointsResolved({*found});
+        record_->setAvailableServerIps({*found});
+        record_->saveSession();
+        DarwinNotifications::tunnelServerIpsChanged.post();
+        ownersQueue_->async([weak = weak_from_this(), server, found] {
+            auto self = weak.lock();
+            if (self && self->context_->server == server)
+                self->context_->vpnOptions.dynamicOptions.serverAddress = found;
+        });
+    }
+    using Source = TellunTunnelConfiguration::IPSource;
+    logTunnel("Server IP: {} (source: {})", address.value_or("nil"),
+              coding::caseName(isIPAddressLiteral(server) ? Source::app : Source::tunnel));
+}
+
 std::int32_t TunnelSession::settleLinkMTU(const TellunConnectionContext& context) {
     const auto& cached = context.cachedLinkMTU;
+    const auto& server = context.vpnOptions.dynamicOptions.serverAddress;
     std::optional<std::int32_t> known;
     if (cached && *cached >= smallestLinkMTU) {
         known = std::min(*cached, largestLinkMTU);
@@ -86,12 +116,12 @@ std::int32_t TunnelSession::settleLinkMTU(const TellunConnectionContext& context
     } else {
         if (cached)
             logTunnelWarning("Ignoring cached link MTU {} below minimum {}, probing again", *cached, smallestLinkMTU);
-        if (context.serverIP)
-            known = client_->discoverLinkMTU(*context.serverIP);
+        if (server)
+            known = client_->discoverLinkMTU(*server);
         else
             logTunnelWarning("No server IP to probe, using default link MTU {}", largestLinkMTU);
     }
-    const std::int32_t mtu = known.value_or(context.serverIP ? smallestLinkMTU : largestLinkMTU);
+    const std::int32_t mtu = known.value_or(server ? smallestLinkMTU : largestLinkMTU);
     ownersQueue_->async([weak = weak_from_this(), known, mtu] {
         auto self = weak.lock();
         if (!self) return;
@@ -128,11 +158,8 @@ void TunnelSession::close(Completion completion) {
 void TunnelSession::keepTrafficIn(Completion completion) {
     if (isTrafficIn_) return completion({});
     Settings settings = settings_.value_or(Settings::nothingLeaves());
-    request(settings, answer([this, settings, completion = std::move(completion)](const Result<>& kept) mutable {
-                if (kept || isPast(kept)) return completion(kept);
-                settings.dns.reset(); // names that can't be redirected are no reason to let traffic out
-                request(settings, answer(completion));
-            }));
+    settings.isDnsOptional = true;
+    request(settings, answer(std::move(completion)));
 }
 
 void TunnelSession::request(const std::optional<Settings>& settings, Completion completion) {
@@ -144,7 +171,7 @@ void TunnelSession::request(const std::optional<Settings>& settings, Completion 
                 ownersQueue_->async([=, this] {
                     auto self = weak.lock();
                     if (!self || !applied || !settings) return;
-                    if (settings->dns) settings_ = settings;
+                    settings_ = settings;
                     isTrafficIn_ = number == requests_;
                 });
             completion(applied);

@@ -15,9 +15,11 @@ class TunnelSession : public std::enable_shared_from_this<TunnelSession> {
 public:
     using Settings = platform::tunnel::NetworkSettings;
     using Completion = platform::tunnel::Completion;
+    using ResolveHostname = std::function<std::optional<std::string>(const std::string& host)>; // may take its time
 
     TunnelSession(std::shared_ptr<TellunVPNClient> client, std::shared_ptr<PacketTunnelInterfacing> provider,
-                  std::shared_ptr<TunnelVpnSessionInfoManager> record, std::shared_ptr<platform::Queue> ownersQueue);
+                  std::shared_ptr<TunnelVpnSessionInfoManager> record, ResolveHostname resolveHostname,
+                  std::shared_ptr<platform::Queue> ownersQueue);
 
     /// All that is under way belongs to the past: nothing of it is applied any more, and it completes with an error
     /// that `isPast` knows.
@@ -30,8 +32,8 @@ public:
     void useServer(const std::string& hostname, const std::string& address);
     void useLinkMTU(std::int32_t mtu) { context_->vpnOptions.dynamicOptions.linkMTU = mtu; }
 
-    /// Connects the engine, in place of an earlier session, puts the new one's settings into force, and makes sure that
-    /// something answers through it. After a failure nothing is connected.
+    /// Finds the server, connects the engine to it, in place of an earlier session, puts the new one's settings into
+    /// force, and makes sure that something answers through it. After a failure nothing is connected.
     void open(const TunnelFileDescriptorInfo& tunnel, Completion completion);
     /// Disconnects the engine, if it is connected; fails when it wasn't. The settings stay.
     void close(Completion completion = [](const auto&) {});
@@ -48,6 +50,8 @@ public:
     void onConnectionQueue(platform::Closure body);
 
 private:
+    /// `address`: where it was last.
+    void findServer(const std::string& server, std::optional<std::string>& address);
     std::int32_t settleLinkMTU(const TellunConnectionContext& context);
     platform::Result<TellunVPNClient::ConnectResult> connect(std::int32_t tunFd,
                                                              const TellunVPNClient::Options& options);
@@ -61,9 +65,10 @@ private:
     const std::shared_ptr<TellunVPNClient> client_;
     const std::shared_ptr<PacketTunnelInterfacing> provider_;
     const std::shared_ptr<TunnelVpnSessionInfoManager> record_;
+    const ResolveHostname resolveHostname_;
     const std::shared_ptr<platform::Queue> ownersQueue_;
 
-    unsigned epoch_ = 0;
+    std::atomic<unsigned> epoch_ = 0;
     std::optional<TellunConnectionContext> context_;
     std::optional<Settings> settings_; // of the last session
     bool isTrafficIn_ = false; // for certain

@@ -504,8 +504,9 @@ TEST_F(TunnelManagerTest, TheUsersStopEndsAStoredPauseAlsoWhileANameIsLookedUp) 
     pauseManager->pauseVpn(600);
     system->configuration.providerConfiguration->erase(VpnSettingsKey::serverIP);
     lookUpServer = [&]() -> std::optional<std::string> {
-        platform::Task<>("stop", [&](const auto&) { manager->stopTunnel(1, [] {}); }).wait();
-        std::_Exit(pauseManager->isVpnPaused()); // the system waits for nobody
+        manager->stopTunnel(1, [] {});
+        while (pauseManager->isVpnPaused()) std::this_thread::yield();
+        std::_Exit(0); // the system waits for nobody
     };
     EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
 }
