@@ -62,8 +62,9 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
             // Asked for on the queue that pauses run on: a pause can't come between the question and the request.
             if (epoch_ != begun) return completion(fail(platform::ErrCanceled));
             record_->setUsedTellunControlTransport(connected->usedTransport);
-            use(makeNetworkSettings(connected->routingData, options.serverAddress, context.dnsServers, linkMTU),
-                completion);
+            // The engine may have found another server meanwhile.
+            const auto& server = context_->vpnOptions.dynamicOptions.serverAddress;
+            use(makeNetworkSettings(connected->routingData, server, context.dnsServers, linkMTU), completion);
         });
     });
     context_->cachedLinkMTU.reset(); // later sessions measure it

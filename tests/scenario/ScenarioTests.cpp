@@ -201,6 +201,17 @@ TEST_F(Scenario, MovesToAnotherServerWhenItsOwnDies) {
     EXPECT_EQ(world.inTheClear(), "");
 }
 
+TEST_F(Scenario, StartsWithAnotherServerWhenItsOwnIsGone) {
+    World world;
+    world.reserve->selfHealingSettings.set({{{world.server->hostname(), {World::reserveAddress}}}});
+    for (const auto transport : engine::vpn_models::allTransports) ASSERT_TRUE(world.server->listen(transport, false));
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.run("send reconnect");
+    EXPECT_EQ(world.traffic(world.reserveHost), "") << world.story();
+    const auto context = platform::Context().withTimeout(20s);
+    EXPECT_TRUE(world.reserve->requests.waitFor("/update", context)) << "it looked for it again\n" << world.story();
+}
+
 TEST_F(Scenario, RenewsItsKeyUnderTraffic) {
     World world;
     auto settings = world.server->sessionSettings.get();

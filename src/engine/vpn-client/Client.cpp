@@ -19,10 +19,10 @@ Result<TunData> Client::Connect(const Options& options) {
     return connected;
 }
 
-Result<TunData> Client::connect(const Options& options) {
+Result<TunData> Client::connect(Options options) {
     if (auto valid = options.Valid(); !valid) return fail("opts", valid.error());
     opts_.store(std::make_shared<const Options>(options));
-    auto key = session_.Open(ctx_, options);
+    auto key = openSession(options);
     if (!key) return fail("open session", key.error());
     const Session session = session_.Current().value();
     auto handle = GetTunnelHandle(options.Tunnel, session.TunData);
@@ -130,10 +130,10 @@ Result<> Client::lightReconnect() {
     return updated;
 }
 
-Result<TunData> Client::fullReconnect(const Options& options) {
+Result<TunData> Client::fullReconnect(Options options) {
     log::Debug("Disconnecting previous session...");
     session_.Disconnect();
-    auto key = session_.Open(ctx_, options);
+    auto key = openSession(options);
     if (!key) return fail("open session", key.error());
     const Session session = session_.Current().value();
     if (auto used = useNewSession(options, session, *key); !used) {
@@ -160,6 +160,29 @@ Result<> Client::useNewSession(const Options& options, const Session& session, c
 
 // MARK: self-healing
 
+/// When the server is gone, hangs or turns everybody away, the self-healing service may know another one by now. That
+/// takes its place in the options, and the host hears of it.
+Result<SecretBytes> Client::openSession(Options& options) {
+    auto key = session_.Open(ctx_, options);
+    DynamicOptions& dynamic = options.Dynamic;
+    if (key || !dynamic.hasSelfHealing()) return key;
+    const auto* refusal = key.error().as<control::Refusal>();
+    if (refusal && (refusal->status == 401 || refusal->status == 403)) return key; // it is well, and knows the user
+
+    const auto service = selfhealing::Client::NewClient(dynamic.SelfHealingAPIHostname, dynamic.SelfHealingAPIAddress,
+                                                        dynamic.SelfhealingAPIPort, dynamic.selfHealingTimeout(),
+                                                        options.ServerConnCallback);
+    if (!service) return key;
+    const auto address = (*service)->RequestNewTarget(dynamic.ServerHostname, ctx_);
+    if (!address) log::Error("ask for another server: {}", address.error().text());
+    if (!address || *address == dynamic.ServerAddress) return key;
+    log::Info("{}; another server: {}", key.error().text(), *address);
+    event::Notify(event::Code::selfhealingNeedReconnect, *address);
+    dynamic.ServerAddress = *address;
+    opts_.store(std::make_shared<const Options>(options));
+    return session_.Open(ctx_, options);
+}
+
 void Client::enableSelfhealing() {
     if (auto started = startSelfhealing(); !started) log::Error("enable selfheal: {}", started.error().text());
 }
@@ -167,11 +190,9 @@ void Client::enableSelfhealing() {
 Result<> Client::startSelfhealing() {
     const std::shared_ptr<const Options> options = opts_.load();
     const DynamicOptions& dynamic = options->Dynamic;
-    if (dynamic.SelfHealingAPIAddress.empty() || dynamic.SelfHealingAPIHostname.empty() ||
-        dynamic.SelfhealingAPIPort == 0)
-        return fail("invalid options");
+    if (!dynamic.hasSelfHealing()) return fail("invalid options");
     auto service = selfhealing::Service::NewSelfhealingInstance({.port = dynamic.SelfhealingAPIPort,
-                                                                 .timeout = dynamic.SelfHealingTimeout,
+                                                                 .timeout = dynamic.selfHealingTimeout(),
                                                                  .sourceIP = session_.InternalAddress(),
                                                                  .networkInterfaceName = options->Tunnel.tunnelName(),
                                                                  .serviceHostname = dynamic.SelfHealingAPIHostname,

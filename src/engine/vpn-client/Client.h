@@ -37,11 +37,12 @@ public:
     deviceManager& device() { return device_; }
 
 private:
-    Result<TunData> connect(const Options&);
+    Result<TunData> connect(Options);
+    Result<SecretBytes> openSession(Options&);
     Result<std::optional<TunData>> reconnect(const Options&, bool full);
     bool needFullReconnect(const Options& inForce, const DynamicOptions& wanted) const;
     Result<> lightReconnect();
-    Result<TunData> fullReconnect(const Options&);
+    Result<TunData> fullReconnect(Options);
     Result<> useNewSession(const Options&, const Session&, const SecretBytes& key);
     void startRekeying();
     void followPath();

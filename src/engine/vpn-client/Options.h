@@ -53,6 +53,10 @@ struct DynamicOptions {
 
     int linkMTU() const { return LinkMTU > 0 ? LinkMTU : largestLinkMTU; }
     int serverTimeout() const { return ServerTimeout >= 1 ? ServerTimeout : 10; }
+    int selfHealingTimeout() const { return SelfHealingTimeout >= 1 ? SelfHealingTimeout : serverTimeout(); }
+    bool hasSelfHealing() const {
+        return !SelfHealingAPIAddress.empty() && !SelfHealingAPIHostname.empty() && SelfhealingAPIPort != 0;
+    }
 };
 
 struct Options {

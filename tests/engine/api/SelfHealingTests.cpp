@@ -1,5 +1,6 @@
 #include "Network.h"
 
+#include <algorithm>
 #include <gmock/gmock.h>
 
 using namespace std::chrono_literals;
@@ -49,4 +50,26 @@ TEST(SelfHealingTest, AServerThatDiesLeadsToAnother) {
         });
         EXPECT_EQ(event(EngineEventSelfhealingFinished), "");
     }
+}
+
+TEST(SelfHealingTest, AFailedConnectAsksOnceForAnotherServer) {
+    RIG_OR_SKIP();
+    Network network;
+    network.peer->selfHealingSettings.set({{{"vpn.tellun.example", {"10.1.0.1"}}}});
+    ConnectOptions options = network.options();
+    options.dynamic_opts.server_address = "10.1.0.9"; // nobody is there
+    ASSERT_EQ(network.connect(options), 1);
+    EXPECT_EQ(event(EngineEventSelfhealingNeedReconnect), "10.1.0.1");
+    EXPECT_EQ(network.transferBothWays(), "");
+    EXPECT_EQ(network.disconnect(), 1);
+
+    const auto questionsAfter = [&](int status) {
+        network.peer->requests.clear();
+        network.peer->faults.set({.status = status});
+        EXPECT_EQ(network.connect(), -1);
+        const auto all = network.peer->requests.all();
+        return std::ranges::count(all, "/selfheal", [](const auto& each) { return each.request.url.path; });
+    };
+    EXPECT_EQ(questionsAfter(503), 1);
+    EXPECT_EQ(questionsAfter(401), 0) << "it is well, and refuses the user";
 }
