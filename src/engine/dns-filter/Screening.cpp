@@ -148,7 +148,7 @@ void Screening::giveUp(Lookup& lookup) {
 void Screening::noteSilence(const Lookup& lookup, std::vector<Query>& passing) {
     if (nextTrial_ || lastAnswer_ >= lookup.begin) return;
     log::Warn("the web-filter service is silent, names pass");
-    nextTrial_ = Clock::system().after(trialInterval);
+    nextTrial_ = Clock::system().now(); // with the next name: it may be well again
     for (const auto& next : std::exchange(queue_, {})) {
         lookups_.erase(next->key);
         std::ranges::move(takeWaiting(*next), std::back_inserter(passing));

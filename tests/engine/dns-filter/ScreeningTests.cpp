@@ -91,6 +91,16 @@ TEST_F(ScreeningTest, ASilentServiceIsLeftAloneUntilItAnswersAgain) {
     EXPECT_EQ(eventually("bad.example", "blocked"), "blocked");
 }
 
+TEST_F(ScreeningTest, AfterASilenceTheNextNameShowsWhetherItLasts) {
+    filter->SetResolverTimeout(1);
+    server.faults.set({.silent = true});
+    EXPECT_EQ(verdictOn("bad.example"), "late: passes");
+    server.faults.set({});
+    server.requests.clear();
+    verdictOn("next.example");
+    EXPECT_TRUE(server.requests.waitFor("/blocked", Context().withTimeout(10s)));
+}
+
 TEST_F(ScreeningTest, ClosingLetsPassWhatWaits) {
     server.faults.set({.silent = true});
     EXPECT_FALSE(screening.screen(query("bad.example")));
