@@ -19,8 +19,10 @@ inline constexpr const char* selfhealingAPIPort = "selfhealing_api_port";       
 inline constexpr const char* selfhealingTimeout = "selfhealing_timeout";          // seconds
 inline constexpr const char* selfhealingCheckInterval = "selfhealing_check_interval"; // seconds
 inline constexpr const char* serverTimeout = "server_timeout"; // seconds; no tunnel without it
-inline constexpr const char* tunMTU = "tun_mtu";               // number
-inline constexpr const char* workerCount = "worker_count";     // number; no tunnel without it
+/// Number: the largest packet that reaches the server, from 1380 to 1440, and measured by the tunnel when it's missing.
+/// Despite the name, the tunnel's own MTU is 76 smaller.
+inline constexpr const char* tunMTU = "tun_mtu";
+inline constexpr const char* workerCount = "worker_count"; // number; no tunnel without it
 inline constexpr const char* tellunControlTransport = "tellun_control_transport"; // a ControlTransportPreference's text
 
 // Provider configuration of the DNS-only tunnel.

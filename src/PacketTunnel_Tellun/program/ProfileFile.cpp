@@ -5,6 +5,7 @@
 #include "KRModels/connection/KRVPNProviderConfiguration.h"
 #include "KRModels/connection/VpnSettingsKey.h"
 #include "KRSecurity/KeychainManager.h"
+#include "PacketTunnel_Tellun/TellunVPNClient.h"
 #include "engine/api/engine.h"
 #include "platform/Dial.h"
 
@@ -95,7 +96,8 @@ const Keys accountKeys = {{"username", filledText, true}, {"password", filledTex
 
 const Keys& providerKeys() {
     using namespace VpnSettingsKey;
-    static const std::string types = caseList<KRClusterType>(), transports = caseList<ControlTransportPreference>();
+    static const std::string types = caseList<KRClusterType>(), transports = caseList<ControlTransportPreference>(),
+                             mtus = fmt::format("a whole number of at least {}", smallestLinkMTU);
     static const Keys keys = {
         {serverHostname, host, true},
         {serverTimeout, positive, true},
@@ -108,7 +110,7 @@ const Keys& providerKeys() {
         {selfhealingAPIPort, port},
         {selfhealingTimeout, positive},
         {selfhealingCheckInterval, seconds},
-        {tunMTU, positive},
+        {tunMTU, {mtus.c_str(), [](const Json& v) { return isNumber(v) && v >= smallestLinkMTU; }}},
         {tellunControlTransport, {transports.c_str(), isCase<ControlTransportPreference>}},
         // The application's own, without a meaning for the tunnel.
         {vpnProtocol, text},
