@@ -58,7 +58,8 @@ class TunnelPreferences {
 
 public:
     /// On the given store; by default on the tunnel group's, which application and tunnel share. In the direct flavour
-    /// it's the one of the process's own identifier: there the two share only what they tell each other by message.
+    /// it's the application group's for the application, and the process's own for the tunnel: there the two share only
+    /// what they tell each other by message.
     explicit TunnelPreferences(UserDefaults userDefaults = nullptr);
     TunnelPreferences(const TunnelPreferences&) = delete;
     TunnelPreferences& operator=(const TunnelPreferences&) = delete;

@@ -22,6 +22,8 @@ struct GetStatus {
 struct Reconnect {
     CODING_CASE(Reconnect, "reconnect")
 };
+/// The tunnel adds to the record what happens from then on: send it as soon as the tunnel takes messages, or the first
+/// connection will be missing there.
 struct SetVpnSessionInfo {
     VpnSessionInfo session;
     CODING_CASE_KEYS(SetVpnSessionInfo, "setVpnSessionInfo", (session, "_0"))
@@ -37,6 +39,12 @@ struct SavePasswordRef {
 
 } // namespace command
 
+// The replies:
+//     Pause, Resume, GetStatus, Reconnect          TellunTunnelVPNStatusResponse
+//     GetVpnSessionInfo, CompleteVpnSessionInfo    VpnSessionInfo, or null when the tunnel has none
+//     SavePasswordRef                              PasswordRefResponse; none when it can't be kept
+//     SaveWebContentBlockerCredentials             WebContentBlockerAccountRefResponse; none when they can't be kept
+// All others have none. Any may fail with a TellunTunnelMessageError.
 using TellunTunnelMessage =
     std::variant<command::Pause, command::Resume, command::GetStatus, command::Reconnect, command::SetVpnSessionInfo,
                  command::GetVpnSessionInfo, command::CompleteVpnSessionInfo, command::SetDareSettings,

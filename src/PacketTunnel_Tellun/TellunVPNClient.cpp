@@ -146,6 +146,7 @@ TellunVPNClient::TellunVPNClient(std::shared_ptr<TellunVPNEventHandler> eventHan
     logTunnel("TellunVPNClient initialized");
     VPNClientSetLogger(nullptr, Callbacks::logLine);
     logTunnel("Logger callback configured");
+    // These two go along with each connect.
     logTunnel("Event hook callback configured");
     logTunnel("Server connection callback configured");
 }

@@ -96,7 +96,8 @@ public:
     const std::string& label() const;
     Clock& clock() const;
 
-    /// The process's main queue. It lives as long as the process.
+    /// The process's main queue, which lives as long as the process: a thread of its own, never the one that runs
+    /// `main`.
     static Queue& main();
 
     /// The label of the queue that this thread serves; "" on other threads.

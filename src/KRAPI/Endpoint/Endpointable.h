@@ -1,7 +1,7 @@
 #pragma once
 // One operation of the REST API as a value: `Endpoint` has a function for each. `KRAPIManager` sends them.
 //
-//     auto user = api.send(Endpoint::UserAccount::getInfo());    // Result<KRAPIUser>
+//     auto user = api.send(Endpoint::UserAccount::getInfo({}));    // Result<KRAPIUser>
 
 #include "coding/Enum.h"
 #include "platform/http/Request.h"

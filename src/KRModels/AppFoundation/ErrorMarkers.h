@@ -2,7 +2,7 @@
 // Situations around sign-in, tokens and the keychain that the application reports to whoever collects its crashes. The
 // name is the whole message:
 //
-//     report(CTLTokenNotFoundError::error);
+//     CrashReport::log.error(CTLTokenNotFoundError::error);    // of KRLog/CrashReportLogger.h
 
 #include "coding/ForEach.h"
 #include "platform/Error.h"

@@ -80,7 +80,8 @@ public:
     }
 
     /// Calls `handler` from the main queue: with the value as it is, and after each change that this process makes with
-    /// the value of then; until the returned handle is released. A removed key is told as its namespace wants it.
+    /// the value of then; until the returned handle is released. In `vpn` and `ui`, the removal of a key isn't told
+    /// unless the value can be absent: after a full clean, read it anew.
     [[nodiscard]] std::shared_ptr<void> observe(std::function<void(const T&)> handler) const {
         return followSetting(
             userDefaults_, key_,

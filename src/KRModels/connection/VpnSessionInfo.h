@@ -60,7 +60,7 @@ public:
     VPNNoNetTelemetry noNetTelemetry;
 
     // Bytes, keys and self-healing.
-    std::optional<std::int64_t> bytesSent;
+    std::optional<std::int64_t> bytesSent; // of other tunnels: Tellun's leaves both out
     std::optional<std::int64_t> bytesReceived;
     std::int64_t successSelfHealCount = 0;
     double lastSuccessSelfHealTimestamp = 0; // 0: none yet
