@@ -139,9 +139,18 @@ Measurement play(const Scene& scene, const Candidate& candidate, std::chrono::du
 } // namespace
 
 int main(int argc, char** argv) {
-    const double seconds = argc > 1 ? std::stod(argv[1]) : 3;
-    const int rounds = argc > 2 ? std::stoi(argv[2]) : 3;
+    const double seconds = argc > 1 ? std::atof(argv[1]) : 3;
+    const int rounds = argc > 2 ? std::atoi(argv[2]) : 3;
     const std::vector<std::string> names(argv + std::min(argc, 4), argv + argc);
+    const std::vector<Scene> scenes = allScenes();
+    const auto isKnown = [&](const std::string& name) {
+        return std::ranges::find(scenes, name, &Scene::name) != scenes.end();
+    };
+    if (seconds <= 0 || rounds <= 0 || !std::ranges::all_of(names, isKnown)) {
+        std::fprintf(stderr, "usage: bench_throughput [SECONDS [ROUNDS [REFERENCE|- [speed|small|slow|paced …]]]]\n"
+                             "The reference is what bench/throughput/fetch-reference prints.\n");
+        return 2;
+    }
     if (const std::string why = rig::missingRights(); !why.empty()) {
         std::fprintf(stderr, "%s\n", why.c_str());
         return 1;
@@ -156,7 +165,7 @@ int main(int argc, char** argv) {
                               "10.9.0."});
 
     std::printf("%-30s %-4s %-13s %8s %9s %9s %9s\n", "", "", "", "Gbit/s", "CPU s/GB", "ping ms", "99 % ms");
-    for (const Scene& scene : allScenes()) {
+    for (const Scene& scene : scenes) {
         if (!names.empty() && std::ranges::find(names, scene.name) == names.end()) continue;
         std::map<std::string, std::vector<Measurement>> results;
         for (int round = 0; round < rounds; ++round)

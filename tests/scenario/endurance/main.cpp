@@ -215,11 +215,15 @@ private:
 } // namespace
 
 int main(int count, char** arguments) {
+    const int steps = count > 1 ? std::atoi(arguments[1]) : 200;
+    if (steps <= 0) {
+        fmt::print(stderr, "usage: tellun-endurance [STEPS [SEED]]\n");
+        return 2;
+    }
     if (const std::string why = rig::missingRights(); !why.empty()) {
         fmt::print(stderr, "can't make networks here: {}\n", why);
         return 1;
     }
-    const int steps = count > 1 ? std::atoi(arguments[1]) : 200;
     const unsigned seed = count > 2 ? static_cast<unsigned>(std::atoi(arguments[2])) : std::random_device()();
     fmt::print("{} steps, seed {}\n", steps, seed);
     const bool isGood = Endurance(seed).run(steps);
