@@ -1,7 +1,5 @@
 #include "coding/Text.h"
 
-#include "platform/Number.h"
-
 #include <array>
 #include <charconv>
 
@@ -65,17 +63,6 @@ std::string hex(platform::ByteView bytes) {
         text += hexDigits[byte & 15];
     }
     return text;
-}
-
-std::optional<platform::Bytes> fromHex(std::string_view text) {
-    if (text.size() % 2) return std::nullopt;
-    platform::Bytes bytes(text.size() / 2);
-    for (std::size_t i = 0; i < bytes.size(); ++i) {
-        const auto byte = platform::numberIn<std::uint8_t>(text.substr(2 * i, 2), 16);
-        if (!byte) return std::nullopt;
-        bytes[i] = *byte;
-    }
-    return bytes;
 }
 
 bool isUtf8(platform::ByteView bytes) {

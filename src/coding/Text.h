@@ -16,7 +16,6 @@ std::optional<platform::Bytes> fromBase64(std::string_view);
 std::optional<platform::Bytes> fromBase64Url(std::string_view);
 
 std::string hex(platform::ByteView); // lower case
-std::optional<platform::Bytes> fromHex(std::string_view);
 
 /// Whether the bytes are well-formed UTF-8: no overlong forms, no surrogates, nothing above U+10FFFF.
 bool isUtf8(platform::ByteView);

@@ -176,7 +176,7 @@ TEST(TextTest, Base64AndNumbers) {
     }
     EXPECT_EQ(base64Url(platform::Bytes{0xfb, 0xff}), "-_8=");
     for (auto bad : {"Zg=", "Z===", "Zm=v", "Zg==Zg==", "-_8="}) EXPECT_FALSE(fromBase64(bad)) << bad;
-    EXPECT_EQ(hex(*fromHex("00fF")), "00ff");
+    EXPECT_EQ(hex(platform::Bytes{0x00, 0xff}), "00ff");
     EXPECT_EQ(shortest(0.1), "0.1");
     EXPECT_EQ(shortest(2), "2.0");
 }

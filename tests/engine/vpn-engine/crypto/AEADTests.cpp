@@ -1,4 +1,4 @@
-#include "coding/Text.h"
+#include "Hex.h"
 #include "engine/vpn-engine/crypto/Aegis256X2.h"
 #include "engine/vpn-engine/crypto/ChaCha20Poly1305.h"
 
@@ -11,8 +11,6 @@ using platform::Bytes;
 
 namespace {
 
-Bytes bytes(std::string_view hex) { return coding::fromHex(hex).value(); }
-
 /// first, first + 1, …
 Bytes counting(std::uint8_t first, std::size_t count) {
     Bytes result(count);
@@ -20,10 +18,10 @@ Bytes counting(std::uint8_t first, std::size_t count) {
     return result;
 }
 
-Bytes repeated(std::string_view hex, int times) {
+Bytes repeated(std::string_view text, int times) {
     std::string all;
-    for (int i = 0; i < times; ++i) all += hex;
-    return bytes(all);
+    for (int i = 0; i < times; ++i) all += text;
+    return hex(all);
 }
 
 Bytes sealed(const AEAD& aead, const Bytes& nonce, const Bytes& plaintext, const Bytes& additionalData) {
@@ -67,7 +65,7 @@ TEST_P(Aegis256X2Test, GivesThePublishedResults) {
     const Aegis256X2 aegis(ByteView(key).first<32>(), GetParam());
     EXPECT_EQ(coding::hex(sealed(aegis, nonce, {}, {})), "62cdbab084c83dacdb945bb446f049c8");
     EXPECT_EQ(
-        coding::hex(sealed(aegis, nonce, repeated("04050607", 30), bytes("0102030401020304"))),
+        coding::hex(sealed(aegis, nonce, repeated("04050607", 30), hex("0102030401020304"))),
         "72120c2ea8236180d67859001f4729077b7064c414384fe3a7b52f1571f4f8a7d0f01e18db4f3bc0adb150702e5d147a8d36522132"
         "761b994c1bd395589e2ccf0790dfe2a3d12d61cd666b2859827739db4037dd3124c78424459376f6cac08e1a7223a2a43e398ce638"
         "5cd654a19f481cba3b8f25910b42635d391828520bf1512763f0c8f5cdbd");
@@ -100,7 +98,7 @@ TEST(ChaCha20Poly1305Test, GivesThePublishedResult) {
     const std::string_view text = "Ladies and Gentlemen of the class of '99: If I could offer you only one tip for the "
                                   "future, sunscreen would be it.";
     const auto aead = newAEAD(Algorithm::chaCha20Poly1305, counting(0x80, 32)).value();
-    const Bytes nonce = bytes("070000004041424344454647"), additionalData = bytes("50515253c0c1c2c3c4c5c6c7");
+    const Bytes nonce = hex("070000004041424344454647"), additionalData = hex("50515253c0c1c2c3c4c5c6c7");
     Bytes result = sealed(*aead, nonce, Bytes(text.begin(), text.end()), additionalData);
     EXPECT_EQ(coding::hex(std::span(result).first(16)), "d31a8d34648e60db7b86afbc53ef7ec2");
     EXPECT_EQ(coding::hex(std::span(result).last(16)), "1ae10b594f09e26a7e902ecbd0600691");
