@@ -1,6 +1,6 @@
 #include "PacketTunnel_Tellun/KRPacketTunnelProvider.h"
 
-#include "KRLog/DiagLog.h"
+#include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TunnelLogger.h"
 
 #include <algorithm>
@@ -41,12 +41,11 @@ void KRPacketTunnelProvider::startTunnel(const std::optional<platform::tunnel::S
     const platform::tunnel::StartOptions given = options.value_or(platform::tunnel::StartOptions());
     const bool isApplication =
         std::ranges::all_of(given, [](const auto& option) { return option.first.starts_with("vanto_"); });
-    DiagLog::shared()->logTunnelEvent(fmt::format("Starting tunnel. Got {} options. Source: {}.", given.size(),
-                                                  isApplication ? "application" : "OS"));
+    logTunnel("Starting tunnel. Got {} options. Source: {}.", given.size(), isApplication ? "application" : "OS");
 }
 
 void KRPacketTunnelProvider::stopTunnel(int reason, std::function<void()>) {
-    DiagLog::shared()->logTunnelEvent("Stopping tunnel due to the reason: " + stopReasonText(reason) + ".");
+    logTunnel("Stopping tunnel due to the reason: {}.", stopReasonText(reason));
 }
 
 void KRPacketTunnelProvider::handleAppMessage(const platform::Bytes&,
@@ -54,16 +53,15 @@ void KRPacketTunnelProvider::handleAppMessage(const platform::Bytes&,
     tunnelLogger().verbose("Did receive a message from the app.");
 }
 
-void KRPacketTunnelProvider::sleep(std::function<void()>) {
-    DiagLog::shared()->logTunnelEvent("System going to sleep");
-}
+void KRPacketTunnelProvider::sleep(std::function<void()>) { logTunnel("System going to sleep"); }
 
 void KRPacketTunnelProvider::wake() {
-    DiagLog::shared()->logTunnelEvent("System woke up");
+    logTunnel("System woke up");
     PacketTunnelProvider::wake();
 }
 
 void KRPacketTunnelProvider::cancelTunnelWithError(const std::optional<platform::Error>& error) {
+    // The one line of two parts: logTunnelError would write its line break as text.
     DiagLog::shared()->logTunnelEvent("Canceling tunnel due to the error:\n\t" +
                                           (error ? coding::printable(error->text()) : "Unknown error"),
                                       DiagLogFlag::error);
