@@ -1,5 +1,5 @@
 // Every operation of the REST API, against a server that knows how each should look. To add one, add it to `calls`
-// here and to the server's table.
+// here and to the server's table in tests/peer/ApiService.cpp.
 
 #include "KRAPI/ApiTest.h"
 #include "KRAPI/Endpoint/Alert.h"
