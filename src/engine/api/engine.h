@@ -43,7 +43,7 @@ enum EngineEvent {
     EngineEventNonetCheckError = 8,        /* message: the reason */
     EngineEventSelfhealingStarted = 9,
     EngineEventSelfhealingFinished = 10,
-    EngineEventSelfhealingNeedReconnect = 11, /* message: the server address to reconnect to */
+    EngineEventSelfhealingNeedReconnect = 11, /* message: the server address to use from now on */
     EngineEventSelfhealingFailure = 12,
     EngineEventSessionExpiredNeedReconnect = 13
 };
@@ -57,7 +57,7 @@ typedef struct DynamicConnectionOptions {
     const char* selfhealing_api_address;
     const char* selfhealing_api_hostname;
     int selfhealing_api_port;
-    int selfhealing_timeout;               /* seconds */
+    int selfhealing_timeout;               /* seconds; below 1: as server_timeout */
     int selfhealing_check_interval;        /* seconds; 0: no periodic check */
     int server_timeout;                    /* seconds; below 1: 10 */
     ControlTransport transport;            /* the preferred one */
@@ -128,10 +128,12 @@ typedef struct TransportList {
     size_t count;                          /* set by the engine */
 } TransportList;
 
-/* Where log lines go from now on. Lines written before the first call are discarded. */
+/* Where log lines go from now on. Lines written before the first call are discarded, and so are most of those that
+   come in masses. */
 void VPNClientSetLogger(void* context, Logger function);
 
-/* 1 connected, -2 a client is already running, -1 failed. */
+/* 1 connected, -2 a client is already running, -1 failed. When the server fails, this goes on with the one that the
+   self-healing service names, if any, and reports that one as an event. */
 int VPNClientConnect(ConnectOptions options, ConnectResponse* response);
 
 /* Why the calling thread's last VPNClientConnect failed with -1: an EngineFailure. */

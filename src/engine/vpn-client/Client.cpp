@@ -165,7 +165,7 @@ Result<> Client::useNewSession(const Options& options, const Session& session, c
 Result<SecretBytes> Client::openSession(Options& options) {
     auto key = session_.Open(ctx_, options);
     DynamicOptions& dynamic = options.Dynamic;
-    if (key || !dynamic.hasSelfHealing()) return key;
+    if (key || ctx_.done() || !dynamic.hasSelfHealing()) return key;
     const auto* refusal = key.error().as<control::Refusal>();
     if (refusal && (refusal->status == 401 || refusal->status == 403)) return key; // it is well, and knows the user
 
