@@ -95,7 +95,8 @@ void TellunTunnelManager::endPause(const std::string& obstacle, const std::funct
         if (!kept && !TunnelSession::isPast(kept)) {
             logTunnelError("Resume: failed to apply settings: {}", kept.error().text());
             // Traffic still leaves outside the VPN, and whoever asks must hear it.
-            enter(State::paused, {.pausedUntil = surroundings_.clock.date() + resumeRetryDelay});
+            enter(State::paused, {.obstacle = "it can't be resumed: " + platform::tunnel::explanationOf(kept.error()),
+                                  .pausedUntil = surroundings_.clock.date() + resumeRetryDelay});
             after(platform::fromSeconds(resumeRetryDelay), &TellunTunnelManager::pauseDidEnd);
         }
         completion();

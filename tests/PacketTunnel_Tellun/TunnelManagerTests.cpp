@@ -148,6 +148,7 @@ TEST_F(TunnelManagerTest, AResumeThatTheMachineRefusesIsNone) {
     manager->resumeVPN([answered] { answered.resolve(); });
     ASSERT_TRUE(clock.advanceUntil([&] { return answered.isSettled(); }, 1s));
     EXPECT_TRUE(manager->isPaused());
+    EXPECT_EQ(system->obstacles(), "it can't be resumed: refused");
     EXPECT_EQ(traffic(), "vpn"); // the next attempt
 }
 

@@ -87,7 +87,7 @@ const AppCommand commands[] = {
     {"route", "[UNIT…]", "reroute through units such as country-rotator; none: directly", route},
     {"save-password", "< FILE", "keep a password; prints its reference", savePassword},
     {"enable-blocker", "CATEGORIES [ADDRESS]", "block web content, asking the filter at ADDRESS", enableBlocker},
-    {"update-blocker", "CATEGORIES", "block other categories", updateBlocker},
+    {"update-blocker", "CATEGORIES", "block other categories, when it is enabled", updateBlocker},
     {"disable-blocker", "", "block nothing any more", plain<command::DisableWebContentBlocker>},
     {"save-blocker-account", "NAME < FILE", "keep the filter account's password", saveBlockerAccount},
 };

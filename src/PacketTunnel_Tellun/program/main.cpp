@@ -103,12 +103,12 @@ Result<std::string> readInput(const std::string& prompt, bool isSecret) {
     return text;
 }
 
-/// Prints what the running tunnel answers.
-int ask(ControlRequest::Kind kind, std::string_view text) {
+/// Prints what the running tunnel answers. `silence` is the error that an empty answer stands for, if it does.
+int ask(ControlRequest::Kind kind, std::string_view text, const char* silence = nullptr) {
     const auto bytes = platform::bytesOf(text);
     auto reply = Supervisor::ask(Places::ofTheSystem(), {kind, {bytes.begin(), bytes.end()}});
     if (!reply) return complain(reply.error());
-    if (!*reply) return 0;
+    if (!*reply) return silence ? complain(platform::Error(silence)) : 0;
     const std::string_view answer = platform::textOf(**reply);
     if (const auto error = coding::fromJson<TellunTunnelMessageError>(answer))
         return complain(platform::Error(std::visit([](const auto& given) { return given.text; }, *error)));
@@ -124,7 +124,10 @@ int stop() {
 int send(const Words& words) {
     auto message = parseAppCommand(words, readInput);
     if (!message) return complain(message.error());
-    return ask(ControlRequest::Kind::appMessage, coding::toJson(*message));
+    const bool keepsSecret = std::holds_alternative<command::SavePasswordRef>(*message) ||
+                             std::holds_alternative<command::SaveWebContentBlockerCredentials>(*message);
+    return ask(ControlRequest::Kind::appMessage, coding::toJson(*message),
+               keepsSecret ? "it could not be kept; the log tells why" : nullptr);
 }
 
 } // namespace

@@ -136,9 +136,9 @@ std::string TunnelHost::state() const {
                            state->obstacle.empty() ? "" : ": ", state->obstacle);
     case tunnel::TunnelState::Kind::paused:
         const double left = std::ceil(record_.pauseLeft()); // 2^64 for the longest pause, as it has no number before
-        return fmt::format("paused for {} s: traffic leaves outside the VPN",
-                           left < 0x1p64 ? static_cast<std::uint64_t>(left)
-                                         : std::numeric_limits<std::uint64_t>::max());
+        return fmt::format("paused for {} s: {}{}traffic leaves outside the VPN",
+                           left < 0x1p64 ? static_cast<std::uint64_t>(left) : std::numeric_limits<std::uint64_t>::max(),
+                           state->obstacle, state->obstacle.empty() ? "" : "; ");
     }
     return "connected";
 }

@@ -40,7 +40,7 @@ struct StopReason {
 struct TunnelState {
     enum class Kind { connected, connecting, paused }; // in a pause alone it leaves outside the VPN
     Kind kind = Kind::connected;
-    std::string obstacle{}; // to the connection, for the user to read; empty when it isn't known
+    std::string obstacle{}; // to what was to come, for the user to read; empty when it isn't known
     Date pausedUntil{};
     friend bool operator==(const TunnelState&, const TunnelState&) = default;
 };
