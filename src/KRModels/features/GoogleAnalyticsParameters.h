@@ -2,8 +2,8 @@
 // One analytics event, under the parameter names of the measurement protocol. All values are texts that the sender has
 // formatted. Filled in by name; only the device's and the application's data are always there:
 //
-//     GoogleAnalyticsParameters event{.deviceId = id, .appLanguage = "en", .appVersion = "5.1.0", .osVersion =
-//     "14.4.1"}; event.category = "vpn";
+//     GoogleAnalyticsParameters event{.deviceId = id, .appLanguage = "en", .appVersion = "5.1", .osVersion = "14.4"};
+//     event.category = "vpn";
 
 #include "coding/Record.h"
 #include "platform/Error.h"
