@@ -1,6 +1,7 @@
 #include "coding/Json.h"
 #include "coding/Text.h"
 
+#include <ctime>
 #include <gtest/gtest.h>
 
 using namespace coding;
@@ -124,11 +125,11 @@ TEST(JsonTest, ObjectsMayHaveManyKeys) {
     nested += "0";
     for (int i = 0; i < depth; ++i) nested += "," + keys(count / depth) + R"("last":0})";
 
-    const auto begin = std::chrono::steady_clock::now();
+    const std::clock_t begin = std::clock(); // of this process alone
     const auto json = parse("{" + keys(count) + R"("1":7})"); // of two values, the last one counts
     const auto inner = parse(nested);
     // A look at all earlier keys for each one would take a minute, and so would a copy of what lies within.
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
+    EXPECT_LT((std::clock() - begin) / CLOCKS_PER_SEC, 10);
     ASSERT_TRUE(json && inner);
     EXPECT_EQ(json->size(), count);
     EXPECT_EQ(json->at("1"), 7);
