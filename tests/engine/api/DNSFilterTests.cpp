@@ -1,3 +1,4 @@
+#include "FewDescriptors.h"
 #include "Network.h"
 #include "engine/dns-filter/dnspacket/DNSPacket.h"
 #include "peer/dns/Resolver.h"
@@ -6,7 +7,6 @@
 
 #include <gmock/gmock.h>
 #include <poll.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 #include <thread>
 
@@ -116,18 +116,11 @@ TEST(DNSFilterTest, StopsAlsoWhereDescriptorsWereShort) {
     int pair[2];
     ASSERT_EQ(::socketpair(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK, 0, pair), 0);
     const Descriptor tunnel(pair[0]), computer(pair[1]);
-    rlimit usual;
-    ::getrlimit(RLIMIT_NOFILE, &usual);
-    const int next = ::dup(0);
-    ::close(next);
-    for (int free = 0; free < 8; ++free) {
-        const rlimit few{static_cast<rlim_t>(next + free), usual.rlim_max};
-        ::setrlimit(RLIMIT_NOFILE, &few);
+    withFewDescriptors(8, [&] {
         const bool isOn = DNSTunOn(tunnel.get(), &resolve, &options) == 0;
         ::send(computer.get(), "x", 1, 0);
         pollfd unread{tunnel.get(), POLLIN, 0};
         while (isOn && ::poll(&unread, 1, 0) > 0) std::this_thread::yield(); // until its thread reads
         EXPECT_EQ(DNSTunOff(), isOn ? 0 : 1);
-    }
-    ::setrlimit(RLIMIT_NOFILE, &usual);
+    });
 }

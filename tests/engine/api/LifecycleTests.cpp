@@ -1,10 +1,10 @@
+#include "FewDescriptors.h"
 #include "Network.h"
 #include "platform/Background.h"
 #include "rig/Process.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 
 using namespace std::chrono_literals;
 using platform::Context;
@@ -122,24 +122,14 @@ TEST(LifecycleTest, ADisconnectCutsEverythingShort) {
 }
 
 TEST(LifecycleTest, FailsWhenDescriptorsRunOut) {
-#ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "NOT TESTED: the sanitizer looks at objects through pipes, and takes them for damaged without";
-#endif
     const ConnectOptions options = connectOptions(0, "127.0.0.1", 1);
     ConnectResponse response;
     int transports[3];
     TransportList list{transports, 3};
-    rlimit usual;
-    ::getrlimit(RLIMIT_NOFILE, &usual);
-    const int next = ::dup(0);
-    ::close(next);
-    for (int free = 0; free < 3; ++free) {
-        const rlimit few{static_cast<rlim_t>(next + free), usual.rlim_max};
-        ::setrlimit(RLIMIT_NOFILE, &few);
+    withFewDescriptors(3, [&] {
         EXPECT_EQ(VPNClientConnect(options, &response), -1);
         EXPECT_EQ(CheckTransportAvailability(options, &list), 0);
-    }
-    ::setrlimit(RLIMIT_NOFILE, &usual);
+    });
     EXPECT_EQ(list.count, 0u);
 }
 
