@@ -20,6 +20,7 @@ using tunnel::StopReason;
 namespace {
 
 constexpr auto firstDelay = 2s, longestDelay = 60s;
+constexpr auto shortestRest = 1s; // after a process that couldn't start
 constexpr auto goodRun = 60s;       // a connection that lasted so long begins a new count
 constexpr auto longestEnd = 7s;     // of the tunnel's process; it has limits of its own, which are shorter
 constexpr auto longestTidying = 3s; // after a tunnel's end
@@ -125,35 +126,35 @@ int Supervisor::run(const TunnelExtension& extension) {
         say(opened.error().text());
         return 1;
     }
-    Duration delay = firstDelay;
-    for (std::optional<Duration> wait;;) {
+    Duration delay{};
+    Instant attempt{}; // when the next one is due
+    for (std::optional<Duration> wait;; wait = std::max<Duration>(attempt - Clock::system().now(), 0s)) {
         runProcess(extension, wait);
         if (record_->isStopping || !record_->hasConnected || !extension.isOnDemand) return end();
 
+        if (!record_->hasBegun && Clock::system().now() < attempt) { // another process goes on with the wait
+            rest(std::min(attempt, Clock::system().after(shortestRest)));
+            if (record_->isStopping) return end();
+            continue;
+        }
         const Instant connected = record_->connected;
         const bool wasGood = connected < Clock::system().now() - goodRun;
         delay = wasGood || !wait ? firstDelay : std::min<Duration>(delay * 2, longestDelay);
+        attempt = Clock::system().after(delay);
         say(fmt::format("{}: {}. {}; next attempt in {} s", connected != never ? "the VPN is lost" : "not connected",
                         record_->loss,
                         record_->pauseLeft() > 0 ? "It is paused, so traffic leaves outside it"
                                                  : "No traffic leaves until it is back",
                         delay / 1s));
-        wait = delay;
-        if (record_->hasBegun) continue; // the next process waits, and answers its user meanwhile
-        if (!waitForNextProcess(Clock::system().after(delay))) return end();
-        wait = 0s;
     }
 }
 
-/// False when somebody wishes the tunnel's end meanwhile.
-bool Supervisor::waitForNextProcess(Instant attempt) {
-    while (Clock::system().now() < attempt) {
-        const int signal = takeSignal(attempt);
-        if (signal < 0 || signal == SIGCHLD) continue;
-        record_->isStopping = true;
-        return false;
+/// Ends early when somebody wishes the tunnel's end.
+void Supervisor::rest(Instant end) {
+    while (Clock::system().now() < end && !record_->isStopping) {
+        const int signal = takeSignal(end);
+        if (signal > 0 && signal != SIGCHLD) record_->isStopping = true;
     }
-    return true;
 }
 
 /// Returns when the tunnel's process has ended, or nobody waits for it any more, or there can't be one.

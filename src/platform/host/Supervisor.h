@@ -38,7 +38,7 @@ private:
     Result<> open();
     void runProcess(const TunnelExtension&, std::optional<Duration> delay);
     void waitFor(pid_t process);
-    bool waitForNextProcess(Instant attempt);
+    void rest(Instant end);
     bool startGuard();
     int end();
 
