@@ -55,6 +55,7 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
         const std::int32_t linkMTU = settleLinkMTU(context);
         options.linkMTU = linkMTU;
         const auto connected = connect(fd, context.vpnOptions);
+        if (connected) lastUsed_ = {context.server, options.serverAddress};
         ownersQueue_->async([=, this, weak = weak_from_this()] {
             auto self = weak.lock();
             if (!self) return;
@@ -85,9 +86,10 @@ void TunnelSession::use(const Settings& settings, Completion completion) {
 }
 
 /// A name may lead elsewhere by now: the server has moved, or the user has signed in where all names led to the
-/// sign-in.
+/// sign-in. In some networks it leads astray for good: every other attempt goes where a session was.
 void TunnelSession::findServer(const std::string& server, std::optional<std::string>& address) {
-    const auto found = resolveHostname_(server);
+    const bool isLastsTurn = std::exchange(lastUsed_.isItsTurn, !lastUsed_.isItsTurn) && lastUsed_.server == server;
+    const auto found = isLastsTurn ? lastUsed_.address : resolveHostname_(server);
     if (!found) {
         record_->dnsResolutionFailed(server, "Failed to resolve server hostname");
     } else if (found != address) {

@@ -74,7 +74,13 @@ private:
     bool isTrafficIn_ = false; // for certain
     unsigned requests_ = 0; // for settings; the last one decides
 
-    bool isConnected_ = false; // touched on the next queue alone
+    // Touched on the next queue alone.
+    bool isConnected_ = false;
+    struct {
+        std::string server;
+        std::optional<std::string> address;
+        bool isItsTurn = false;
+    } lastUsed_;
     platform::Queue queue_; // last: its thread ends first
 };
 

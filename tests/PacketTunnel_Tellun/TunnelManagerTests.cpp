@@ -355,6 +355,23 @@ TEST_F(TunnelManagerTest, EndsTheProcessWhenNoRestartHelps) {
                 testing::ExitedWithCode(FakeSystem::exitStatus), "lost: refused");
 }
 
+TEST_F(TunnelManagerTest, FindsAServerThatMovedAndOneWhoseNameLeadsAstray) {
+    system->configuration.providerConfiguration->erase(VpnSettingsKey::serverIP);
+    ASSERT_EQ(start(), "");
+    lookUpServer = [] { return "192.0.2.99"; };
+    engine.reconnectResult = -1;
+    for (const std::string place : {"192.0.2.1", "192.0.2.99"}) {
+        SCOPED_TRACE(place);
+        engine.during = [&](const auto& function) {
+            if (function == "connect") engine.connectResult = engine.options().at("server_address") == place ? 1 : -1;
+        };
+        manager->reconnectTunnel();
+        clock.advance(20s);
+        EXPECT_TRUE(engine.isConnected);
+        EXPECT_EQ(system->settings()->remoteAddress, place);
+    }
+}
+
 TEST_F(TunnelManagerTest, WaitsForANetworkAsLongAsItTakes) {
     struct Case {
         const char* name;

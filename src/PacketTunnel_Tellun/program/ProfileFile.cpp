@@ -224,7 +224,7 @@ Result<platform::host::TunnelProfile> ProfileFile::install(const platform::host:
     const Json& provider = json_["providerConfiguration"];
     PropertyMap configuration = propertiesOf(provider);
     if (!server.address.empty())
-        configuration[server.isAnother ? VpnSettingsKey::serverIP : VpnSettingsKey::lastServerIP] = server.address;
+        configuration[server.isItsTurn ? VpnSettingsKey::serverIP : VpnSettingsKey::lastServerIP] = server.address;
     auto password = store(json_, "vpn");
     if (!password) return fail("keep the password", password.error());
     if (json_.contains("webContentBlockerAccount")) {

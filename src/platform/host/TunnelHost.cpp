@@ -38,8 +38,9 @@ TunnelHost::~TunnelHost() = default;
 
 Result<> TunnelHost::open(const TunnelExtension& extension) {
     const bool isFirsts = std::exchange(record_.isFirstServersTurn, !record_.isFirstServersTurn);
-    const in_addr first{record_.firstServer}, server{isFirsts ? first.s_addr : record_.lastServer.load()};
-    auto profile = extension.profile({server.s_addr ? textOf(server) : "", server.s_addr != first.s_addr});
+    const in_addr server{isFirsts ? record_.firstServer : record_.lastServer};
+    const bool hasAnother = record_.lastServer != record_.firstServer; // which comes before the name of the first
+    auto profile = extension.profile({server.s_addr ? textOf(server) : "", isFirsts != hasAnother});
     if (!profile) return fail(profile.error());
     profile_ = std::move(*profile);
     auto settings = MachineSettings::open(places_, device_, filter_, answers_);

@@ -27,10 +27,12 @@ struct TunnelProfile {
     std::optional<tunnel::StartOptions> startOptions;
 };
 
-/// The server of an earlier connection, if there was one.
+/// The server of an earlier connection.
 struct KnownServer {
-    std::string address;
-    bool isAnother = false; // which has taken the place of the profile's own, and is to be used now
+    std::string address; // empty when there was none
+    /// It is to be used whatever the profile says: another server may have taken the first one's place, or names may
+    /// lead astray. Otherwise it is for when the profile's own can't be found.
+    bool isItsTurn = false;
 };
 
 /// What a program runs as its tunnel.
