@@ -203,6 +203,8 @@ Result<> checkProfile(const Json& json) {
         start.contains(VpnSettingsKey::webContentBlockerInitialCategories))
         return fail(fmt::format("startOptions: expected {} and {} together", VpnSettingsKey::isWebContentBlockerEnabled,
                                 VpnSettingsKey::webContentBlockerInitialCategories));
+    if (start.value(VpnSettingsKey::isWebContentBlockerEnabled, false) && !json.contains("webContentBlockerAccount"))
+        return fail("webContentBlockerAccount: missing; startOptions has web content blocked");
     return {};
 }
 

@@ -94,6 +94,7 @@ TEST(ProfileFileTest, NamesAMistakeWithItsKeyItsValueAndWhatWasExpected) {
         {R"({"providerConfiguration": {"vanto_options": "3,0"}})", "vanto_options: \"3,0\"; expected two numbers"},
         {R"({"webContentBlockerAccount": {"password": ""}})", "webContentBlockerAccount.password: its value"},
         {R"({"startOptions": {"wcb_initial_categories": null}})", "startOptions: expected is_wcb_enabled and wcb_"},
+        {R"({"webContentBlockerAccount": null})", "webContentBlockerAccount: missing; startOptions has web content"},
     };
     for (const auto& [patch, complaint] : mistakes) {
         coding::Json profile = good;
