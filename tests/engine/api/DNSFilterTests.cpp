@@ -109,9 +109,6 @@ TEST(DNSFilterTest, ASecondDnsOnlyTunnelTakesTheFirstOnesPlace) {
 }
 
 TEST(DNSFilterTest, StopsAlsoWhereDescriptorsWereShort) {
-#ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "NOT TESTED: without free descriptors the sanitizer takes sound objects for broken ones";
-#endif
     DNSFilterOptions options{};
     options.server_url = "https://127.0.0.1:1";
     options.credentials = "user:password";
