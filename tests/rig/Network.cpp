@@ -29,6 +29,8 @@ std::string gainRights() {
         write("/proc/self/uid_map", "0 " + std::to_string(user) + " 1");
         write("/proc/self/gid_map", "0 " + std::to_string(group) + " 1");
     }
+    if (!platform::Descriptor(::open("/dev/net/tun", O_RDWR | O_CLOEXEC)))
+        return "can't open /dev/net/tun: " + std::string(std::strerror(errno));
     std::string why;
     std::thread([&] {
         if (::unshare(CLONE_NEWNET) != 0) why = "can't make a network namespace: " + std::string(std::strerror(errno));

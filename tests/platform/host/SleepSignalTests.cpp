@@ -1,13 +1,12 @@
 #include "platform/host/SleepSignal.h"
 
+#include "AnotherUser.h"
 #include "SystemBus.h"
 #include "platform/Channel.h"
 #include "platform/Descriptor.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/syscall.h>
-#include <thread>
 
 using namespace std::chrono_literals;
 using platform::host::SleepSignal;
@@ -74,7 +73,7 @@ TEST(SleepSignalTest, HoldsTheMachineUpUntilTheTunnelIsReady) {
 
 /// Any user may write to a connection, whatever that listens to.
 TEST(SleepSignalTest, BelievesNoOtherUser) {
-    if (::geteuid() != 0) GTEST_SKIP() << "NOT TESTED: another user needs root";
+    ANOTHER_USER_OR_SKIP();
     const SystemBus bus;
     if (!bus.isRunning()) GTEST_SKIP() << "NOT TESTED: there is no dbus-daemon";
     LoginManager manager;
@@ -85,8 +84,7 @@ TEST(SleepSignalTest, BelievesNoOtherUser) {
     for (bool isGone : {false, true}) {
         SCOPED_TRACE(isGone);
         sd_bus* liar = nullptr;
-        std::thread([&] {
-            ::syscall(SYS_setresuid, 65534, 65534, 65534); // for this thread alone
+        asAnotherUser([&] {
             ASSERT_GE(sd_bus_open_system(&liar), 0);
             for (int client = 0; client < 10; ++client) {
                 sd_bus_message* lie = nullptr;
@@ -98,7 +96,7 @@ TEST(SleepSignalTest, BelievesNoOtherUser) {
             }
             sd_bus_flush(liar);
             if (isGone) liar = sd_bus_flush_close_unref(liar);
-        }).join();
+        });
         manager.prepareForSleep(false);
         EXPECT_TRUE(wakes.take(platform::Context().withTimeout(10s)));
         EXPECT_EQ(sleeps, 0);
