@@ -39,7 +39,10 @@ std::string gainRights() {
 }
 
 // First of all: the keeper of a test program needs them.
-[[gnu::init_priority(1000)]] const std::string rights = gainRights();
+[[gnu::init_priority(1000)]] const struct {
+    bool areRoots = ::geteuid() == 0;
+    std::string missing = gainRights();
+} rights;
 
 std::string pathOf(const platform::Descriptor& descriptor) {
     return "/proc/" + std::to_string(::getpid()) + "/fd/" + std::to_string(descriptor.get());
@@ -63,7 +66,8 @@ platform::Descriptor openNamespace(const char* kind) {
 
 } // namespace
 
-std::string missingRights() { return rights; }
+std::string missingRights() { return rights.missing; }
+bool isRoot() { return rights.areRoots; }
 
 Host::Host() {
     std::thread([this] {

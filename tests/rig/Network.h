@@ -19,9 +19,15 @@ namespace rig {
 
 /// Empty when networks can be made here, else why not.
 std::string missingRights();
+bool isRoot();
 
 #define RIG_OR_SKIP()                                                                                                  \
     if (std::string why = ::rig::missingRights(); !why.empty()) GTEST_SKIP() << "NOT TESTED: " << why
+
+/// For what even in networks of one's own only root can do: act as another user, or change some of the kernel's limits.
+#define ROOT_OR_SKIP()                                                                                                 \
+    RIG_OR_SKIP();                                                                                                     \
+    if (!::rig::isRoot()) GTEST_SKIP() << "NOT TESTED: this needs root"
 
 /// A host with nothing but its loopback interface, which is up, and an /etc/resolv.conf of its own, which names no
 /// server. All other files are the machine's. Operations throw when the system refuses.

@@ -241,7 +241,7 @@ TEST(DeviceTest, ChangesServersWhollyOrNotAtAll) {
 }
 
 TEST(DeviceTest, CarriesTrafficBothWays) {
-    RIG_OR_SKIP();
+    ROOT_OR_SKIP();
     struct Case {
         std::size_t ports;
         int workers;

@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 
 TEST(TunQueueTest, IsShortOnlyWhileTheLinkIsSlow) {
-    RIG_OR_SKIP();
+    ROOT_OR_SKIP();
     const rig::Host host;
     const auto device = rig::tunDevice(host, "tun0", "10.8.0.2/24", "", 1400);
     host.run([&] {

@@ -1,12 +1,14 @@
 #include "platform/host/SleepSignal.h"
 
-#include "AnotherUser.h"
 #include "SystemBus.h"
 #include "platform/Channel.h"
 #include "platform/Descriptor.h"
+#include "rig/Network.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <thread>
 
 using namespace std::chrono_literals;
 using platform::host::SleepSignal;
@@ -73,7 +75,7 @@ TEST(SleepSignalTest, HoldsTheMachineUpUntilTheTunnelIsReady) {
 
 /// Any user may write to a connection, whatever that listens to.
 TEST(SleepSignalTest, BelievesNoOtherUser) {
-    ANOTHER_USER_OR_SKIP();
+    ROOT_OR_SKIP();
     const SystemBus bus;
     if (!bus.isRunning()) GTEST_SKIP() << "NOT TESTED: there is no dbus-daemon";
     LoginManager manager;
@@ -84,7 +86,8 @@ TEST(SleepSignalTest, BelievesNoOtherUser) {
     for (bool isGone : {false, true}) {
         SCOPED_TRACE(isGone);
         sd_bus* liar = nullptr;
-        asAnotherUser([&] {
+        std::thread([&] {
+            ::syscall(SYS_setresuid, 65534, 65534, 65534); // for this thread alone
             ASSERT_GE(sd_bus_open_system(&liar), 0);
             for (int client = 0; client < 10; ++client) {
                 sd_bus_message* lie = nullptr;
@@ -96,7 +99,7 @@ TEST(SleepSignalTest, BelievesNoOtherUser) {
             }
             sd_bus_flush(liar);
             if (isGone) liar = sd_bus_flush_close_unref(liar);
-        });
+        }).join();
         manager.prepareForSleep(false);
         EXPECT_TRUE(wakes.take(platform::Context().withTimeout(10s)));
         EXPECT_EQ(sleeps, 0);

@@ -1,6 +1,5 @@
 #include "Machine.h"
 
-#include "AnotherUser.h"
 #include "rig/Disturbances.h"
 #include "rig/Traffic.h"
 
@@ -9,7 +8,9 @@
 #include <csignal>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 using platform::host::ControlRequest;
@@ -357,13 +358,16 @@ TEST_F(TunnelHost, TakesCommandsFromItsOwnUserOnly) {
     for (std::thread& client : clients) client.join();
     EXPECT_EQ(answered, 80);
 
-    ANOTHER_USER_OR_SKIP();
+    ROOT_OR_SKIP();
     // The socket's mode keeps others out; were it lost, they would be recognised.
     std::filesystem::permissions(machine.root.path(), std::filesystem::perms(0755));
     for (mode_t mode : {0600, 0666}) {
         ::chmod(machine.controlSocket().c_str(), mode);
         std::string reply;
-        asAnotherUser([&] { reply = machine.command("sleep"); });
+        std::thread([&] {
+            ::syscall(SYS_setresuid, 65534, 65534, 65534); // for this thread alone
+            reply = machine.command("sleep");
+        }).join();
         EXPECT_THAT(reply, HasSubstr("only root and the user who runs the tunnel")) << std::oct << mode;
     }
     EXPECT_THAT(machine.command("status"), HasSubstr("connected"));

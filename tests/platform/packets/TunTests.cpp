@@ -57,7 +57,7 @@ Descriptor tunWithFlags(const rig::Host& host, short flags) {
 // Two hosts whose only link is two TUN devices and the code under test between them. Their kernels hand over and
 // take bundles, while single packets with finished checksums cross.
 TEST(TunTest, CarriesTrafficBetweenKernels) {
-    RIG_OR_SKIP();
+    ROOT_OR_SKIP();
     for (const short flags : {short(IFF_NO_PI | IFF_VNET_HDR), short(IFF_VNET_HDR), short(IFF_NO_PI), short(0)}) {
         SCOPED_TRACE(flags);
         rig::Host a, b;

@@ -323,8 +323,7 @@ TEST_F(ObjectStoreTest, AHalfWrittenFirstPageIsTakenFromTheLog) {
 TEST_F(ObjectStoreTest, AFullDiskTakesNothingOfWhatIsStored) {
     const int status = inAnotherProcess([&] {
         // A disk of its own, which nobody else sees.
-        if (::unshare(::getuid() == 0 ? CLONE_NEWNS : CLONE_NEWNS | CLONE_NEWUSER) != 0 ||
-            ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
             ::mount("tmpfs", folder.path().c_str(), "tmpfs", 0, "size=1m") != 0)
             return 77;
         std::size_t stored = 0;
@@ -343,7 +342,7 @@ TEST_F(ObjectStoreTest, AFullDiskTakesNothingOfWhatIsStored) {
         EXPECT_EQ(open()->all<Person>()->size(), stored);
         return testing::Test::HasFailure() ? 1 : 0;
     });
-    if (status == 77) GTEST_SKIP() << "can't make a disk of its own";
+    if (status == 77) GTEST_SKIP() << "NOT TESTED: a disk of its own needs root";
     EXPECT_EQ(status, 0);
 }
 

@@ -42,7 +42,7 @@ TEST(MtuProbeTest, RefusesImpossibleOptions) {
 }
 
 TEST(MtuProbeTest, FindsWhatTheNarrowestLinkOnTheRoadCarries) {
-    RIG_OR_SKIP();
+    ROOT_OR_SKIP();
     rig::Host client, router, server;
     rig::connect(client, "eth0", "10.1.0.2/24", router, "eth0", "10.1.0.1/24");
     rig::connect(router, "eth1", "10.2.0.1/24", server, "eth0", "10.2.0.2/24");
