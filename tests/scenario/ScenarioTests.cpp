@@ -337,8 +337,13 @@ TEST_F(Scenario, ComesBackOnDemandWhenItsServerTakesItAgain) {
     world.server->faults.set({});
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
+    // In a pause a crash keeps nothing in, and nobody says so.
+    const std::string crash = "kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")";
+    world.run("send pause 300");
+    world.client.shell(crash);
+    EXPECT_THAT(world.run("status"), HasSubstr("traffic leaves outside the VPN"));
     // While the next process starts, nobody hears the user.
-    world.client.shell("kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")");
+    world.client.shell(crash);
     EXPECT_EQ(world.run("stop"), "");
     EXPECT_EQ(world.tunnel->wait(), 0) << world.story();
 }

@@ -238,7 +238,8 @@ std::string TunnelHost::status() {
                                    : phase == Phase::stopping  ? "disconnecting from"
                                                                : "connecting to",
                                    profile_.name, deviceName_, isAgain ? ": " + lastLoss_ : "");
-    if (settings ? settings == tunnel::NetworkSettings::nothingLeaves() : !lastLoss_.empty())
+    const bool isHeldByLast = !settings && !lastLoss_.empty() && record_.pauseLeft() == 0; // by the last process
+    if (isHeldByLast || settings == tunnel::NetworkSettings::nothingLeaves())
         return text + "no traffic leaves until it is back\n";
     if (!settings) return text + "traffic leaves outside the VPN\n";
     if (settings->ipv4 && !settings->ipv4->addresses.empty())
