@@ -112,6 +112,9 @@ void TellunTunnelManager::attemptSelfhealOrReconnect() {
 void TellunTunnelManager::handleSelfhealingReconnect() {
     onSerialQueue([this] {
         if (isPaused()) return logTunnel("Selfhealing reconnect skipped — VPN is paused");
+        // An attempt under way goes on with the other server by itself. Were there another for each that fails, nobody
+        // would ever give up.
+        if (!isAtRest()) return logTunnel("Selfhealing reconnect skipped — VPN is connecting");
         logTunnel("Selfhealing reconnect initiated");
         performReconnect();
     });

@@ -344,6 +344,15 @@ TEST_F(TunnelManagerTest, EndsTheProcessWhenNoRestartHelps) {
     // Each connects, and nothing comes through.
     EXPECT_EXIT(lose([&] { engine.isNetworkAvailable = 2; }), testing::ExitedWithCode(FakeSystem::exitStatus),
                 "lost: .* block UDP, .* after 7 connects");
+    // Each time the self-healing service knows yet another server, and none answers.
+    EXPECT_EXIT(lose([&] {
+                    engine.connectResult = engine.reconnectResult = -1;
+                    engine.during = [&, last = 1](const auto& function) mutable {
+                        if (function == "connect" || function == "reconnect")
+                            engine.emit(EngineEventSelfhealingNeedReconnect, "192.0.2." + std::to_string(++last));
+                    };
+                }),
+                testing::ExitedWithCode(FakeSystem::exitStatus), "lost: the server refuses .* after 7 connects");
     // Another network has retries of its own, once.
     EXPECT_EXIT(lose([&] {
                     engine.reconnectResult = -1;
