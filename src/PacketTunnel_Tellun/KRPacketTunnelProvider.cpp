@@ -8,9 +8,9 @@
 
 namespace kestovane {
 
+/// In the order of `StopReason`.
 std::string stopReasonText(int reason) {
     static constexpr const char* texts[] = {
-                                             // in the order of `StopReason`
         "None",
         "User initiated",
         "Provider failed",

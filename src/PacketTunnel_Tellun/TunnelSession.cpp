@@ -23,14 +23,14 @@ void TunnelSession::onConnectionQueue(platform::Closure body) {
 }
 
 TunnelSession::Completion TunnelSession::answer(Completion completion) const {
-    return
-        [weak = weak_from_this(), begun = epoch_.load(), completion = std::move(completion)](const Result<>& result) {
-            auto self = weak.lock();
-            if (!self) return;
-            self->ownersQueue_->async([weak, begun, completion, result] {
-                if (auto self = weak.lock()) completion(self->epoch_ == begun ? result : fail(platform::ErrCanceled));
-            });
-        };
+    const unsigned begun = epoch_;
+    return [weak = weak_from_this(), begun, completion = std::move(completion)](const Result<>& result) {
+        auto self = weak.lock();
+        if (!self) return;
+        self->ownersQueue_->async([weak, begun, completion, result] {
+            if (auto self = weak.lock()) completion(self->epoch_ == begun ? result : fail(platform::ErrCanceled));
+        });
+    };
 }
 
 // MARK: what it is opened with

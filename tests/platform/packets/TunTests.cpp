@@ -81,7 +81,6 @@ TEST(TunTest, CarriesTrafficBetweenKernels) {
     }
 }
 
-// Without a device: the same types on a socket pair, where each message is the 4 bytes of its kind and a packet.
 TEST(TunTest, DropsABundleWhoseHeadersDisagree) {
     for (const std::uint8_t first : {0x45, 0x46, 0x4F, 0x40, 0x60}) {
         std::vector<std::uint8_t> bundle(44);
@@ -92,6 +91,7 @@ TEST(TunTest, DropsABundleWhoseHeadersDisagree) {
     }
 }
 
+// Without a device: the same types on a socket pair, where each message is the 4 bytes of its kind and a packet.
 TEST(TunTest, CarriesSinglePacketsOverASocketPair) {
     int pair[2];
     ASSERT_EQ(::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, pair), 0);
