@@ -39,13 +39,13 @@ public:
 
 private:
     using Ways = std::map<IpPrefix, RoutePlan::Way>;
-    /// Private networks behind another tunnel, a company's say, stay in reach. The filter needn't know: it lets through
-    /// what goes into that tunnel, and when that one ends, packets for them must not leave in the clear.
     struct Filtered {
         Ways routes;
         std::vector<IpPrefix> shared; // addresses of the tunnel that another interface also has
         friend bool operator==(const Filtered&, const Filtered&) = default;
     };
+    /// Private networks behind another tunnel, a company's say, stay in reach. The filter needn't know: it lets through
+    /// what goes into that tunnel, and when that one ends, packets for them must not leave in the clear.
     struct Routes {
         Ways table;
         Filtered filter;
