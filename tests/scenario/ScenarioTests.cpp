@@ -337,13 +337,12 @@ TEST_F(Scenario, ComesBackOnDemandWhenItsServerTakesItAgain) {
     world.server->faults.set({});
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
-    // In a pause a crash keeps nothing in, and nobody says so.
-    const std::string crash = "kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")";
+    // After a crash in a pause traffic leaves as before, and the status says so.
     world.run("send pause 300");
-    world.client.shell(crash);
+    world.crash();
     EXPECT_THAT(world.run("status"), HasSubstr("traffic leaves outside the VPN"));
     // While the next process starts, nobody hears the user.
-    world.client.shell(crash);
+    world.crash();
     EXPECT_EQ(world.run("stop"), "");
     EXPECT_EQ(world.tunnel->wait(), 0) << world.story();
 }
@@ -356,7 +355,7 @@ TEST_F(Scenario, FindsAServerThatMoved) {
     ASSERT_EQ(world.traffic(world.serverHost), "") << world.story();
     world.serverHost.ip("link set eth0 down");
     world.namedServer = World::reserveAddress;
-    world.client.shell("kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")");
+    world.crash();
     EXPECT_EQ(world.traffic(world.reserveHost), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
 }
@@ -367,7 +366,7 @@ TEST_F(Scenario, LetsNothingOutWhenItIsLostWhileTheResolverFileIsLocked) {
     ASSERT_TRUE(world.connect()) << world.story();
     world.client.shell("mount -o remount,ro,bind /etc/resolv.conf");
     world.serverHost.ip("link set eth0 down");
-    world.client.shell("kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")");
+    world.crash();
     EXPECT_FALSE(world.pings());
     EXPECT_THAT(world.run("status"), HasSubstr("no traffic leaves"));
     world.regainServer();
@@ -381,7 +380,7 @@ TEST_F(Scenario, APauseHasItsEndAlsoWhenItsProcessCrashesAndTheServerIsSilent) {
     ASSERT_TRUE(world.connect()) << world.story();
     world.serverHost.ip("link set eth0 down");
     world.run("send pause 5");
-    world.client.shell("kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")");
+    world.crash();
     EXPECT_TRUE(world.tunnel->prints("No traffic leaves until it is back", 20s)) << world.story();
     world.inTheClear(); // from here on
     EXPECT_FALSE(world.pings());

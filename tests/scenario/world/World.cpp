@@ -178,6 +178,8 @@ void World::join(const std::string& interface) const {
     client.shell("echo nameserver " + router + " > /etc/resolv.conf");
 }
 
+void World::crash() const { client.shell("kill -9 $(pgrep -P " + std::to_string(tunnel->id()) + ")"); }
+
 void World::regainServer() const {
     serverHost.ip("link set eth0 up");
     serverHost.ip("route replace default via 203.0.113.2");

@@ -62,6 +62,8 @@ public:
     // What happens to a machine whose cable is pulled, or plugged in.
     void leave(const std::string& interface) const;
     void join(const std::string& interface) const;
+    /// Kills the tunnel's process, and the supervisor's guard with it. The supervisor is left.
+    void crash() const;
     /// After the VPN server's cable was pulled.
     void regainServer() const;
 
