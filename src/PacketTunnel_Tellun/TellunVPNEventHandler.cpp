@@ -1,6 +1,5 @@
 #include "PacketTunnel_Tellun/TellunVPNEventHandler.h"
 
-#include "KRVPNShared/DarwinNotifications.h"
 #include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 
@@ -48,14 +47,10 @@ void TellunVPNEventHandler::handle(Code event, const std::string& data) {
 
 void TellunVPNEventHandler::reconnectTo(const std::string& hostname) {
     const std::optional<std::string> address = NetworkUtilities::resolveHostname(hostname);
-    if (address) {
-        vpnSessionInfoManager_->newEndpointsResolved({*address});
-        vpnSessionInfoManager_->setAvailableServerIps({*address});
-        vpnSessionInfoManager_->saveSession();
-        DarwinNotifications::tunnelServerIpsChanged.post();
-    } else {
+    if (address)
+        vpnSessionInfoManager_->serverFound(*address);
+    else
         vpnSessionInfoManager_->dnsResolutionFailed(hostname, "Failed to resolve selfhealing hostname");
-    }
     if (auto manager = delegate.lock()) manager->selfhealingServerDidChange(hostname, address);
     requestReconnect();
 }

@@ -1,6 +1,5 @@
 #include "PacketTunnel_Tellun/TunnelSession.h"
 
-#include "KRVPNShared/DarwinNotifications.h"
 #include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TunnelNetworkSettings.h"
 
@@ -94,10 +93,7 @@ void TunnelSession::findServer(const std::string& server, std::optional<std::str
         record_->dnsResolutionFailed(server, "Failed to resolve server hostname");
     } else if (found != address) {
         address = found;
-        record_->newEndpointsResolved({*found});
-        record_->setAvailableServerIps({*found});
-        record_->saveSession();
-        DarwinNotifications::tunnelServerIpsChanged.post();
+        record_->serverFound(*found);
         ownersQueue_->async([weak = weak_from_this(), server, found] {
             auto self = weak.lock();
             if (self && self->context_->server == server)

@@ -1,6 +1,7 @@
 #include "PacketTunnel_Tellun/TunnelVpnSessionInfoManager.h"
 
 #include "BundleUtils/BuildFlavour.h"
+#include "KRVPNShared/DarwinNotifications.h"
 #include "PacketTunnel_Tellun/LogTunnel.h"
 #include "VantoNetworking/PingError.h"
 #include "coding/Json.h"
@@ -223,6 +224,13 @@ void TunnelVpnSessionInfoManager::wake() {
 }
 
 // MARK: addresses, transport and interface
+
+void TunnelVpnSessionInfoManager::serverFound(const std::string& address) {
+    newEndpointsResolved({address});
+    setAvailableServerIps({address});
+    saveSession();
+    DarwinNotifications::tunnelServerIpsChanged.post();
+}
 
 void TunnelVpnSessionInfoManager::newEndpointsResolved(const std::vector<std::string>& toIPs) {
     if (toIPs.empty()) return;

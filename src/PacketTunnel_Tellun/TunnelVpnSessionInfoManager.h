@@ -48,6 +48,8 @@ public:
     void wake();
 
     // Addresses, transport and interface.
+    /// The next connection goes there. Tells the product's other programs.
+    void serverFound(const std::string& address);
     void newEndpointsResolved(const std::vector<std::string>& toIPs);
     void newOpenVpnIpResolved(const std::optional<std::string>& ip);
     void tunnelIsHealed(const std::vector<std::string>& withIPs);
