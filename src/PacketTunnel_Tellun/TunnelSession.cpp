@@ -36,10 +36,15 @@ TunnelSession::Completion TunnelSession::answer(Completion completion) const {
 
 void TunnelSession::useServer(const std::string& hostname, const std::string& address) {
     if (!context_) return;
+    if (context_->server != hostname) otherContext_ = context_;
     context_->server = hostname;
     auto& options = context_->vpnOptions.dynamicOptions;
     if (address != hostname) options.serverHostname = hostname;
     options.serverAddress = address;
+}
+
+void TunnelSession::useServerBefore() {
+    if (otherContext_) std::swap(context_, otherContext_);
 }
 
 // MARK: the engine

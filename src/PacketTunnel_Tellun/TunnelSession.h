@@ -28,8 +28,13 @@ public:
 
     // What it is opened with; nothing until it is prepared.
     const std::optional<TellunConnectionContext>& context() const { return context_; }
-    void prepare(TellunConnectionContext context) { context_ = std::move(context); }
+    void prepare(TellunConnectionContext context) {
+        context_ = std::move(context);
+        otherContext_.reset();
+    }
     void useServer(const std::string& hostname, const std::string& address);
+    /// Where another one has taken its place: it may be well again.
+    void useServerBefore();
     void useLinkMTU(std::int32_t mtu) { context_->vpnOptions.dynamicOptions.linkMTU = mtu; }
 
     /// Finds the server, connects the engine to it, in place of an earlier session, puts the new one's settings into
@@ -69,7 +74,7 @@ private:
     const std::shared_ptr<platform::Queue> ownersQueue_;
 
     std::atomic<unsigned> epoch_ = 0;
-    std::optional<TellunConnectionContext> context_;
+    std::optional<TellunConnectionContext> context_, otherContext_; // of the server before
     std::optional<Settings> settings_; // of the last session
     bool isTrafficIn_ = false; // for certain
     unsigned requests_ = 0; // for settings; the last one decides

@@ -139,7 +139,9 @@ TunnelFixture::TunnelFixture() : network(networkOf("192.168.1.20")) {
 
     TunnelSurroundings surroundings{.clock = clock};
     surroundings.acquireTunnel = [] { return TunnelFileDescriptorInfo{7, "tun7"}; };
-    surroundings.resolveHostname = [this](const auto&) { return lookUpServer(); };
+    surroundings.resolveHostname = [this](const std::string& host) {
+        return isIPAddressLiteral(host) ? host : lookUpServer();
+    };
     surroundings.defaultGateway = [] { return std::optional<std::string>("192.168.1.1"); };
     surroundings.networkFingerprint = [this](const auto*) {
         std::lock_guard guard(mutex);

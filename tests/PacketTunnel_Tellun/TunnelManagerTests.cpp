@@ -424,6 +424,15 @@ TEST_F(TunnelManagerTest, HealsToAnotherServer) {
     manager->reconnectTunnel();
     ASSERT_TRUE(clock.advanceUntil([&] { return engine.calls("reconnect") == 2; }));
     EXPECT_EQ(engine.options().at("server_address"), "192.0.2.9");
+
+    // Which of the two is well shows by turns.
+    engine.connectResult = engine.reconnectResult = -1;
+    manager->reconnectTunnel();
+    for (const char* address : {"192.0.2.9", "192.0.2.1", "192.0.2.9"}) {
+        const int connects = engine.calls("connect");
+        ASSERT_TRUE(clock.advanceUntil([&] { return engine.calls("connect") > connects; }));
+        EXPECT_EQ(engine.options().at("server_address"), address);
+    }
 }
 
 TEST_F(TunnelManagerTest, AnotherNetworkLeadsToAReconnectAndTheSameDoesNot) {

@@ -192,11 +192,12 @@ TEST_F(Scenario, MovesToAnotherServerWhenItsOwnDies) {
     EXPECT_TRUE(rig::eventually([&] { return world.pings(); }, 100s)) << world.story();
     EXPECT_EQ(world.traffic(world.reserveHost), "") << world.story();
 
-    // The first one is back when the other one is gone.
+    // The first one is back when the other one answers, but carries nothing any more.
     world.regainServer();
-    world.reserve->faults.set({.status = 503});
-    world.run("send reconnect");
-    EXPECT_TRUE(world.tunnel->prints("the VPN is lost", 60s)) << world.story();
+    world.reserveHost.shell(
+        "nft 'table ip mute { chain in { type filter hook input priority 0; meta l4proto udp drop; }; }'");
+    world.client.shell("kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")");
+    EXPECT_TRUE(rig::eventually([&] { return world.pings(); }, 60s)) << world.story();
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
 }

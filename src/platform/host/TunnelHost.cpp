@@ -113,6 +113,7 @@ void TunnelHost::start() {
         if (!started) endProcess(started);
         record_.connected = Clock::system().now();
         record_.hasConnected = true;
+        record_.isFirstServersTurn = false;
         Phase expected = Phase::connecting;
         if (phase_.compare_exchange_strong(expected, Phase::connected)) say(state());
     });
@@ -154,7 +155,6 @@ void TunnelHost::setTunnelNetworkSettings(std::optional<tunnel::NetworkSettings>
         server && server->family() == AF_INET && !server->isLoopback()) {
         record_.lastServer = reinterpret_cast<const sockaddr_in*>(server->data())->sin_addr.s_addr;
         if (record_.firstServer == 0) record_.firstServer = record_.lastServer.load();
-        record_.isFirstServersTurn = false;
     }
     settings_->set(std::move(settings), std::move(completion));
 }
