@@ -108,6 +108,9 @@ void TellunTunnelManager::start(const std::optional<StartOptions>& options, Comp
     setTunnelInterfaceName(tunnel->interfaceName);
 
     session_->prepare(prepareTunnelConnection(*configuration));
+    if (options)
+        if (auto found = options->find(pauseOption); found != options->end())
+            if (const auto seconds = found->second.number<std::uint64_t>()) pauseVPN(*seconds);
     if (isPaused()) return completionHandler({}); // before it was started: the resume connects
     connectAndApplyRouting(*tunnel, makeMinimumDurationHandler(std::move(completionHandler)));
 }

@@ -196,7 +196,7 @@ TEST_F(Scenario, MovesToAnotherServerWhenItsOwnDies) {
     world.regainServer();
     world.reserveHost.shell(
         "nft 'table ip mute { chain in { type filter hook input priority 0; meta l4proto udp drop; }; }'");
-    world.client.shell("kill -9 $(pgrep -P " + std::to_string(world.tunnel->id()) + ")");
+    world.crash();
     EXPECT_TRUE(rig::eventually([&] { return world.pings(); }, 60s)) << world.story();
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
@@ -375,14 +375,17 @@ TEST_F(Scenario, LetsNothingOutWhenItIsLostWhileTheResolverFileIsLocked) {
     EXPECT_EQ(world.inTheClear(), "");
 }
 
-TEST_F(Scenario, APauseHasItsEndAlsoWhenItsProcessCrashesAndTheServerIsSilent) {
+TEST_F(Scenario, APauseGoesOnWhenItsProcessCrashesAndHasItsEndAlsoWhenTheServerIsSilent) {
     World world;
     world.profile["providerConfiguration"]["vanto_options"] = "1,0";
     ASSERT_TRUE(world.connect()) << world.story();
     world.serverHost.ip("link set eth0 down");
     world.run("send pause 5");
     world.crash();
-    EXPECT_TRUE(world.tunnel->prints("No traffic leaves until it is back", 20s)) << world.story();
+    EXPECT_TRUE(rig::eventually([&] { return world.run("send get-status") == "{\"isPaused\":true}\n"; }));
+    EXPECT_THAT(world.run("status"), HasSubstr("paused for"));
+    EXPECT_TRUE(world.pings());
+    EXPECT_TRUE(world.tunnel->prints("no traffic leaves outside", 20s)) << world.story();
     world.inTheClear(); // from here on
     EXPECT_FALSE(world.pings());
     world.regainServer();

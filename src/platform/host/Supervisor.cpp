@@ -141,11 +141,10 @@ int Supervisor::run(const TunnelExtension& extension) {
         const bool wasGood = connected < Clock::system().now() - goodRun;
         delay = wasGood || !wait ? firstDelay : std::min<Duration>(delay * 2, longestDelay);
         attempt = Clock::system().after(delay);
-        say(fmt::format("{}: {}. {}; next attempt in {} s", connected != never ? "the VPN is lost" : "not connected",
-                        record_->loss,
-                        record_->pauseLeft() > 0 ? "It is paused, so traffic leaves outside it"
-                                                 : "No traffic leaves until it is back",
-                        delay / 1s));
+        say(fmt::format("{}: {}. {}", connected != never ? "the VPN is lost" : "not connected", record_->loss,
+                        record_->pauseLeft() > 0
+                            ? "It is paused, so traffic leaves outside it"
+                            : fmt::format("No traffic leaves until it is back; next attempt in {} s", delay / 1s)));
     }
 }
 

@@ -79,12 +79,11 @@ void TunnelHost::run(const TunnelExtension& extension, std::optional<Duration> d
 }
 
 void TunnelHost::startAfter(Duration delay) {
-    if (const double pauseLeft = record_.pauseLeft(); pauseLeft == 0)
-        keepTrafficIn();
-    else
-        calls_.after(fromSeconds(pauseLeft), [this, until = record_.pausedUntil.load()] {
-            if (record_.pausedUntil == until) keepTrafficIn(); // otherwise there is another pause now
-        });
+    if (const double left = record_.pauseLeft(); left > 0) { // there is nothing to wait for
+        profile_.startOptions = {{tunnel::pauseOption, static_cast<std::uint64_t>(std::ceil(std::min(left, 0x1p63)))}};
+        return start();
+    }
+    settings_->set(tunnel::NetworkSettings::nothingLeaves(), [](const auto&) {});
     calls_.after(delay, [this] { start(); });
     // One that came during the last start counts, too.
     auto handler = [this, isNew = record_.beganOffline.load()](const NetworkPath& path) mutable {
@@ -93,22 +92,12 @@ void TunnelHost::startAfter(Duration delay) {
     if (auto paths = PathMonitor::start(calls_, handler)) paths_ = std::move(*paths);
 }
 
-void TunnelHost::keepTrafficIn() {
-    record_.pausedUntil = 0;
-    const Phase phase = phase_;
-    if (phase != Phase::waiting && phase != Phase::connecting) return;
-    // An attempt that began in a pause has settings of its own to come: the next process begins with these.
-    settings_->set(tunnel::NetworkSettings::nothingLeaves(), [this, phase](const Result<>&) {
-        if (phase == Phase::connecting) endProcess(fail("its pause is over"));
-    });
-}
-
 void TunnelHost::start() {
     Phase expected = Phase::waiting;
     if (!phase_.compare_exchange_strong(expected, Phase::connecting)) return;
-    record_.hasBegun = true;
+    record_.hasBegun = record_.pauseLeft() == 0; // a pause lets the supervisor wait when a process dies in it at once
     if (paths_) record_.beganOffline = paths_->currentPath().status != NetworkPath::Status::satisfied;
-    say(fmt::format("connecting to {} through {} …", profile_.name, deviceName_));
+    if (record_.hasBegun) say(fmt::format("connecting to {} through {} …", profile_.name, deviceName_));
     provider_->startTunnel(profile_.startOptions, [this](const Result<>& started) {
         if (!started) endProcess(started);
         record_.connected = Clock::system().now();

@@ -74,8 +74,6 @@ private:
 
     Result<> open(const TunnelExtension& extension);
     void startAfter(Duration delay);
-    /// From the end of a pause until it has connected.
-    void keepTrafficIn();
     void start();
     /// Sets a flag of the record and has the supervisor look at it.
     void tell(std::atomic<bool>& fact);

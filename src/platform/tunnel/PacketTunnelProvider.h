@@ -10,6 +10,8 @@ namespace platform::tunnel {
 
 /// Keys to Booleans, numbers and texts.
 using StartOptions = PropertyMap;
+/// For how many seconds the tunnel begins paused, where an earlier process of it was.
+inline constexpr const char* pauseOption = "pause";
 using Completion = std::function<void(const Result<>&)>;
 
 /// The system's numbers for why a tunnel stops. They leave the process in statistics, and may grow.
