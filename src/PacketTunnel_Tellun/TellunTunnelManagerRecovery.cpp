@@ -178,7 +178,7 @@ void TellunTunnelManager::scheduleFullClientRestartRetry(const platform::Error& 
         s_.packetTunnelInterface->endProcess(fail(obstacle));
     } else {
         logTunnel("Full client restart: scheduling retry {}/{}", failures_, mostRetries);
-        session_->useServerBefore();
+        session_->useOtherServer();
     }
     enter(State::connectingAnew, {.obstacle = obstacle});
     restartNetworkMonitoring();

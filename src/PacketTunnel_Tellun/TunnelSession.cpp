@@ -43,7 +43,7 @@ void TunnelSession::useServer(const std::string& hostname, const std::string& ad
     options.serverAddress = address;
 }
 
-void TunnelSession::useServerBefore() {
+void TunnelSession::useOtherServer() {
     if (otherContext_) std::swap(context_, otherContext_);
 }
 
@@ -59,7 +59,6 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
         const std::int32_t linkMTU = settleLinkMTU(context);
         options.linkMTU = linkMTU;
         const auto connected = connect(fd, context.vpnOptions);
-        if (connected) lastUsed_ = {context.server, options.serverAddress};
         ownersQueue_->async([=, this, weak = weak_from_this()] {
             auto self = weak.lock();
             if (!self) return;
@@ -69,6 +68,10 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
             record_->setUsedTellunControlTransport(connected->usedTransport);
             // The engine may have found another server meanwhile.
             const auto& server = context_->vpnOptions.dynamicOptions.serverAddress;
+            if (server && *server != context_->server) {
+                otherContext_ = context_;
+                otherContext_->server = *server;
+            }
             use(makeNetworkSettings(connected->routingData, server, context.dnsServers, linkMTU), completion);
         });
     });
@@ -89,11 +92,9 @@ void TunnelSession::use(const Settings& settings, Completion completion) {
             }));
 }
 
-/// A name may lead elsewhere by now: the server has moved, or the user has signed in where all names led to the
-/// sign-in. In some networks it leads astray for good: every other attempt goes where a session was.
+/// A name may lead elsewhere by now: the server has moved, or the user has signed in at a hotel that took all names.
 void TunnelSession::findServer(const std::string& server, std::optional<std::string>& address) {
-    const bool isLastsTurn = std::exchange(lastUsed_.isItsTurn, !lastUsed_.isItsTurn) && lastUsed_.server == server;
-    const auto found = isLastsTurn ? lastUsed_.address : resolveHostname_(server);
+    const auto found = resolveHostname_(server);
     if (!found) {
         record_->dnsResolutionFailed(server, "Failed to resolve server hostname");
     } else if (found != address) {

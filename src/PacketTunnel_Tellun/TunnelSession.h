@@ -33,8 +33,9 @@ public:
         otherContext_.reset();
     }
     void useServer(const std::string& hostname, const std::string& address);
-    /// Where another one has taken its place: it may be well again.
-    void useServerBefore();
+    /// After a failure: the server whose place the current one has taken may be well again. So may the address that a
+    /// session was connected to, where the server's name leads astray.
+    void useOtherServer();
     void useLinkMTU(std::int32_t mtu) { context_->vpnOptions.dynamicOptions.linkMTU = mtu; }
 
     /// Finds the server, connects the engine to it, in place of an earlier session, puts the new one's settings into
@@ -74,18 +75,12 @@ private:
     const std::shared_ptr<platform::Queue> ownersQueue_;
 
     std::atomic<unsigned> epoch_ = 0;
-    std::optional<TellunConnectionContext> context_, otherContext_; // of the server before
+    std::optional<TellunConnectionContext> context_, otherContext_; // the second one for another server
     std::optional<Settings> settings_; // of the last session
     bool isTrafficIn_ = false; // for certain
     unsigned requests_ = 0; // for settings; the last one decides
 
-    // Touched on the next queue alone.
-    bool isConnected_ = false;
-    struct {
-        std::string server;
-        std::optional<std::string> address;
-        bool isItsTurn = false;
-    } lastUsed_;
+    bool isConnected_ = false; // touched on the next queue alone
     platform::Queue queue_; // last: its thread ends first
 };
 
