@@ -386,6 +386,7 @@ TEST_F(Scenario, APauseGoesOnWhenItsProcessCrashesAndHasItsEndAlsoWhenTheServerI
     EXPECT_THAT(world.run("status"), HasSubstr("paused for"));
     EXPECT_TRUE(world.pings());
     EXPECT_TRUE(world.tunnel->prints("no traffic leaves outside", 20s)) << world.story();
+    EXPECT_FALSE(world.pings());
     world.inTheClear(); // from here on
     EXPECT_FALSE(world.pings());
     world.regainServer();
