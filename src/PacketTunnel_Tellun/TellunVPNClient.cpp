@@ -69,8 +69,9 @@ std::string explanation(const TellunVPNClient::DynamicOptions& options, platform
     if (!options.serverAddress) return "no address can be found for " + options.serverHostname;
     switch (failure) {
     case EngineFailureNoAnswer: return "the server doesn't answer";
-    case EngineFailureUntrusted: // on a machine without a battery, for the wrong date alone
-        return fmt::format("the server's certificates aren't trusted on {:%F}, this machine's date",
+    case EngineFailureUntrusted: // a hotel answers in the server's place; a machine without a battery wakes up in 1970
+        return fmt::format("the server's certificates aren't trusted: the network may want a sign-in first, or this "
+                           "machine's date ({:%F}) is wrong",
                            fmt::gmtime(static_cast<std::time_t>(now.secondsSince1970)));
     case EngineFailureCredentials: return "the server refuses this username or password";
     case EngineFailureRefused: return "the server refuses the connection";
