@@ -52,7 +52,10 @@ std::optional<TellunReconnectionHandler::Parameters> TellunTunnelManager::beginR
         performFullClientRestart();
         break;
     case State::paused: logTunnel("{} skipped — VPN is paused", name); break;
-    case State::starting: logTunnel("{} skipped — VPN has not started", name); break;
+    case State::starting:
+        logTunnel("{} skipped — VPN has not started", name);
+        if (!session_->context()) enter(State::starting); // a host that waits with the start hears that it's wanted now
+        break;
     case State::stopped: break;
     }
     return std::nullopt;

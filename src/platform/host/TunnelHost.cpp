@@ -113,9 +113,9 @@ void TunnelHost::stateDidChange(const tunnel::TunnelState& state) {
     record_.pauseEnd = Clock::system().after(fromSeconds(state.pausedUntil - Clock::system().date()));
     const auto before = state_.exchange(std::make_shared<const tunnel::TunnelState>(state));
     if (phase_ == Phase::connected && state != *before) say(this->state());
-    using Kind = tunnel::TunnelState::Kind;
-    const bool endsPause = before->kind == Kind::paused && state.kind != Kind::paused;
-    if (endsPause && phase_ == Phase::waiting) calls_.async([this] { start(); }); // the user wants the VPN now
+    // The user has ended a pause, or wants a reconnect: now, and not after the wait.
+    const bool isWanted = state.kind != tunnel::TunnelState::Kind::paused;
+    if (isWanted && phase_ == Phase::waiting) calls_.async([this] { start(); });
 }
 
 std::string TunnelHost::state() const {
