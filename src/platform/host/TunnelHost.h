@@ -56,7 +56,7 @@ public:
     ~TunnelHost() override;
 
     /// With a delay it's the process after one that was lost: until it has connected again nothing leaves, except in a
-    /// pause. The delay ends early when another network comes.
+    /// pause. The delay ends early when another network comes, or the user wants to connect.
     [[noreturn]] void run(const TunnelExtension& extension, std::optional<Duration> delay);
 
     std::optional<tunnel::ProviderProtocol> protocolConfiguration() const override { return profile_.protocol; }

@@ -21,7 +21,7 @@ struct TunnelRecord {
     std::atomic<in_addr_t> firstServer = 0;  // its address
     std::atomic<in_addr_t> lastServer = 0;   // which may have taken the first one's place
     bool isFirstServersTurn = false;         // at the next start
-    std::atomic<bool> hasBegun = false;      // this process has come to its start
+    std::atomic<bool> hasBegun = false;      // this process, to connect; it no longer waits
     char loss[256] = "";                     // why the tunnel is lost
     std::atomic<bool> isEnding = false;      // this process: it must not take long now
     std::atomic<bool> isOver = false;        // nothing is left for it but to exit
