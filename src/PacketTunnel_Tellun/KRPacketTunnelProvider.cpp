@@ -8,8 +8,8 @@
 
 namespace kestovane {
 
-/// In the order of `StopReason`.
 std::string stopReasonText(int reason) {
+    // In the order of `StopReason`.
     static constexpr const char* texts[] = {
         "None",
         "User initiated",

@@ -8,7 +8,6 @@
 #include "KRVPNShared/DarwinNotifications.h"
 #include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/TunnelSDNManager.h"
-#include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 
 namespace kestovane {
 
@@ -23,6 +22,12 @@ namespace {
 constexpr auto shortestFailure = 5s;
 
 const platform::Error managerGone = providerError(1, "Manager deallocated");
+
+const platform::Property* valueOf(const std::optional<StartOptions>& options, const char* key) {
+    if (!options) return nullptr;
+    const auto found = options->find(key);
+    return found == options->end() ? nullptr : &found->second;
+}
 
 } // namespace
 
@@ -95,9 +100,8 @@ void TellunTunnelManager::startTunnel(const std::optional<StartOptions>& options
 void TellunTunnelManager::start(const std::optional<StartOptions>& options, Completion completionHandler) {
     applyWebContentBlockerPreferencesIfPresent(options);
     activationAttemptId_.reset();
-    if (options)
-        if (auto found = options->find(Constants::VPN::activationAttemptIdKey); found != options->end())
-            if (const auto* text = found->second.as<std::string>()) activationAttemptId_ = *text;
+    if (const auto* id = valueOf(options, Constants::VPN::activationAttemptIdKey))
+        if (const auto* text = id->as<std::string>()) activationAttemptId_ = *text;
     s_.vpnSessionInfoManager->startTunnel(activationAttemptId_);
     isConnectionRecorded_ = false;
 
@@ -108,28 +112,22 @@ void TellunTunnelManager::start(const std::optional<StartOptions>& options, Comp
     setTunnelInterfaceName(tunnel->interfaceName);
 
     session_->prepare(prepareTunnelConnection(*configuration));
-    if (options)
-        if (auto found = options->find(pauseOption); found != options->end())
-            if (const auto seconds = found->second.number<std::uint64_t>()) pauseVPN(*seconds);
+    if (const auto* pause = valueOf(options, pauseOption))
+        if (const auto seconds = pause->number<std::uint64_t>()) pauseVPN(*seconds);
     if (isPaused()) return completionHandler({}); // before it was started: the resume connects
     connectAndApplyRouting(*tunnel, makeMinimumDurationHandler(std::move(completionHandler)));
 }
 
 void TellunTunnelManager::applyWebContentBlockerPreferencesIfPresent(const std::optional<StartOptions>& in) {
-    if (!in) return;
-    auto value = [&](const char* key) {
-        auto found = in->find(key);
-        return found == in->end() ? nullptr : &found->second;
-    };
-    const auto* enabled = value(VpnSettingsKey::isWebContentBlockerEnabled);
+    const auto* enabled = valueOf(in, VpnSettingsKey::isWebContentBlockerEnabled);
     const auto isEnabled = enabled ? enabled->number<std::int64_t>() : std::nullopt;
-    const auto* categories = value(VpnSettingsKey::webContentBlockerInitialCategories);
+    const auto* categories = valueOf(in, VpnSettingsKey::webContentBlockerInitialCategories);
     const auto mask = categories ? categories->number<std::int64_t>() : std::nullopt;
     if (!isEnabled || !mask) return;
 
     s_.tunnelPreferences->isWebContentBlockerEnabled.set(*isEnabled != 0);
     s_.tunnelPreferences->webContentBlockerCategories.set(*mask);
-    const auto* filter = value(VpnSettingsKey::webContentBlockerFilterApiAddress);
+    const auto* filter = valueOf(in, VpnSettingsKey::webContentBlockerFilterApiAddress);
     const auto* address = filter ? filter->as<std::string>() : nullptr;
     if (address) s_.tunnelPreferences->webContentBlockerFilterApiIps.set({*address});
     logTunnel("WCB prefs applied from connect options: enabled={}, categories={}, filterApiAddress={}", *isEnabled != 0,

@@ -49,8 +49,6 @@ std::vector<std::string> systemResolvers(const std::filesystem::path& root) {
     return servers;
 }
 
-bool hasTunnelsNames(const std::filesystem::path& root) {
-    return ResolverOriginal::in(read(root / "etc/resolv.conf")).has_value();
-}
+bool hasTunnelsNames() { return ResolverOriginal::in(read("/etc/resolv.conf")).has_value(); }
 
 } // namespace platform

@@ -12,6 +12,6 @@ namespace platform {
 std::vector<std::string> systemResolvers(const std::filesystem::path& root = "/");
 
 /// Whether the machine's resolver file names a tunnel's servers.
-bool hasTunnelsNames(const std::filesystem::path& root = "/");
+bool hasTunnelsNames();
 
 } // namespace platform

@@ -96,6 +96,5 @@ std::string Machine::send(const std::string& address, const std::string& interfa
 std::string Machine::networkState() const {
     return host.shell("ip rule; ip -6 rule; ip route show table all; ip -6 route show table all | grep -v ' expires ';"
                       "ip -brief addr; nft list ruleset; stat -c '%A %N' /etc/resolv.conf; cat /etc/resolv.conf; "
-                      "sysctl -a 2>/dev/null | "
-                      "grep rp_filter");
+                      "sysctl -a 2>/dev/null | grep rp_filter");
 }
