@@ -99,7 +99,8 @@ void Host::runBody(const std::function<void()>& body) const {
 std::string Host::shell(const std::string& command, int* status) const {
     std::string output;
     runBody([&] {
-        FILE* pipe = ::popen(("{ " + command + "\n} 2>&1").c_str(), "re");
+        // An ordinary user's path has no /usr/sbin.
+        FILE* pipe = ::popen(("PATH=$PATH:/usr/sbin; { " + command + "\n} 2>&1").c_str(), "re");
         if (!pipe) throw std::runtime_error("can't run " + command);
         char buffer[4096];
         while (std::size_t count = ::fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, count);
