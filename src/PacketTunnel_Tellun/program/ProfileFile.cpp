@@ -5,7 +5,6 @@
 #include "KRModels/connection/KRVPNProviderConfiguration.h"
 #include "KRModels/connection/VpnSettingsKey.h"
 #include "KRSecurity/KeychainManager.h"
-#include "PacketTunnel_Tellun/TellunVPNClient.h"
 #include "engine/api/engine.h"
 #include "platform/Dial.h"
 
@@ -96,8 +95,7 @@ const Keys accountKeys = {{"username", filledText, true}, {"password", filledTex
 
 const Keys& providerKeys() {
     using namespace VpnSettingsKey;
-    static const std::string types = caseList<KRClusterType>(), transports = caseList<ControlTransportPreference>(),
-                             mtus = fmt::format("a whole number of at least {}", smallestLinkMTU);
+    static const std::string types = caseList<KRClusterType>(), transports = caseList<ControlTransportPreference>();
     static const Keys keys = {
         {serverHostname, host, true},
         {serverTimeout, positive, true},
@@ -110,7 +108,7 @@ const Keys& providerKeys() {
         {selfhealingAPIPort, port},
         {selfhealingTimeout, positive},
         {selfhealingCheckInterval, seconds},
-        {tunMTU, {mtus.c_str(), [](const Json& v) { return isNumber(v) && v >= smallestLinkMTU; }}},
+        {tunMTU, positive},
         {tellunControlTransport, {transports.c_str(), isCase<ControlTransportPreference>}},
         // The application's own, without a meaning for the tunnel.
         {vpnProtocol, text},

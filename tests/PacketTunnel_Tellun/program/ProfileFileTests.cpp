@@ -88,7 +88,7 @@ TEST(ProfileFileTest, NamesAMistakeWithItsKeyItsValueAndWhatWasExpected) {
          "\"QUIC\"; expected one of \"tcp17000\" \"tcp443\" \"quic\""},
         {R"({"providerConfiguration": {"server_hostname": "https://vpn.example"}})",
          "server_hostname: \"https://vpn.example\"; expected a host name"},
-        {R"({"providerConfiguration": {"tun_mtu": 1379}})", "tun_mtu: 1379; expected a whole number of at least 1380"},
+        {R"({"providerConfiguration": {"tun_mtu": 0}})", "tun_mtu: 0; expected a whole number above 0"},
         {R"({"providerConfiguration": {"vanto_options": "yes"}})", "vanto_options: \"yes\"; expected two numbers"},
         {R"({"providerConfiguration": {"vanto_options": "1, 1"}})", "vanto_options: \"1, 1\"; expected two numbers"},
         {R"({"providerConfiguration": {"vanto_options": "3,0"}})", "vanto_options: \"3,0\"; expected two numbers"},
