@@ -92,7 +92,9 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
             [&](const command::SetDareSettings& dare) {
                 vpnSessionInfoManager_->updateDareSettings(dare.settings);
                 const auto info = tunnelInfoProvider_.lock();
-                sdnManager_->start(info ? info->tunnelInterfaceName() : std::nullopt, settingsDelay);
+                const auto interface = info ? info->tunnelInterfaceName() : std::nullopt;
+                // Before there is one, the question would leave beside the tunnel; the first connection asks it.
+                if (interface || !info) sdnManager_->start(interface, settingsDelay);
                 reply({});
             },
             [&](const command::SavePasswordRef& save) { reply(savePasswordRef(save.password)); },
