@@ -60,6 +60,10 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
     }
     logTunnel("Received {} command", description(*received));
     const auto tunnel = tunnelProvider_.lock();
+    const auto changed = [this, completionHandler] { // the names that are blocked in the VPN
+        refreshNames();
+        if (completionHandler) completionHandler({});
+    };
     std::visit(
         platform::Overloaded{
             [&](const command::Pause& pause) {
@@ -103,20 +107,16 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
                 // Before or after the change: a pause or resume may begin meanwhile.
                 const bool wasPaused = isPaused();
                 tunnelPreferences_->isWebContentBlockerEnabled.set(false);
-                if (wasPaused || isPaused()) {
-                    webContentBlockerManager_->stopNonVpnWebContentBlocker();
-                } else {
-                    webContentBlockerManager_->stopVpnWebContentBlocker();
-                    refreshNames();
-                }
+                if (!wasPaused && !isPaused()) return webContentBlockerManager_->stopVpnWebContentBlocker(changed);
+                webContentBlockerManager_->stopNonVpnWebContentBlocker();
                 reply({});
             },
             [&](const command::UpdateWebContentBlockerCategories& update) {
                 tunnelPreferences_->webContentBlockerCategories.set(update.categories);
                 if (isPaused())
                     webContentBlockerManager_->updateNonVpnWebContentBlockerCategories(update.categories);
-                else if (webContentBlockerManager_->updateVpnWebContentBlockerCategories(update.categories))
-                    refreshNames();
+                else if (webContentBlockerManager_->updateVpnWebContentBlockerCategories(update.categories, changed))
+                    return;
                 reply({});
             },
             [&](const command::SaveWebContentBlockerCredentials& save) {
@@ -158,6 +158,12 @@ void TellunMessageHandler::enableWebContentBlocker(const command::EnableWebConte
     tunnelPreferences_->isWebContentBlockerEnabled.set(true);
     tunnelPreferences_->webContentBlockerCategories.set(command.categories);
     if (command.filterApiAddress) tunnelPreferences_->webContentBlockerFilterApiIps.set({*command.filterApiAddress});
+    if (!tunnelPreferences_->isWebContentBlockerEnabled.get()) { // the disk is full
+        if (completionHandler)
+            completionHandler(encoded(TellunTunnelMessageError(
+                CommandFailure{"web content isn't blocked: this can't be kept; the log tells why"})));
+        return;
+    }
 
     // The handler lives as long as the process.
     platform::runInBackground("blocker start", platform::AtExit::abandon, [=, this](const platform::Context& context) {

@@ -190,6 +190,7 @@ private:
     /// `obstacle` to the pause, for the user to read; empty when it ends as it should.
     void endPause(const std::string& obstacle, const std::function<void()>& completion);
     void startNonVpnWebContentBlocker(bool anew);
+    void retryNonVpnWebContentBlocker();
 
     const Services s_;
     const TunnelSurroundings surroundings_;
@@ -203,6 +204,7 @@ private:
     std::optional<std::string> activationAttemptId_;
     bool isConnectionRecorded_ = false; // the first one since the start
     platform::WorkItem nextStep_; // in this state; see `after`
+    platform::WorkItem blockerRetry_; // in a pause
     platform::WorkItem missingWake_; // from a sleep to its wake
     int failures_ = 0; // to connect anew, in a row
     TaskBag nonVpnStartTask_; // ended by the blocker itself, and may take a moment to notice

@@ -14,6 +14,7 @@ using platform::Result;
 namespace {
 
 constexpr double resumeRetryDelay = 10; // seconds
+constexpr auto blockerRetryDelay = std::chrono::seconds(15);
 
 } // namespace
 
@@ -57,14 +58,23 @@ void TellunTunnelManager::pauseWithoutSettings(std::uint64_t seconds) {
 }
 
 void TellunTunnelManager::startNonVpnWebContentBlocker(bool anew) {
+    blockerRetry_.cancel();
     const auto categories = s_.tunnelPreferences->webContentBlockerCategories.get();
     if (!s_.tunnelPreferences->isWebContentBlockerEnabled.get() || !categories) return;
     nonVpnStartTask_.store(
         platform::Task<>("blocker start", Context(surroundings_.clock),
-                         [blocker = s_.webContentBlockerManager, anew, mask = *categories](const Context& context) {
+                         [blocker = s_.webContentBlockerManager, anew, mask = *categories, queue = serialQueue_,
+                          retry = whileAlive([this] { retryNonVpnWebContentBlocker(); })](const Context& context) {
                              if (anew) blocker->stopNonVpnWebContentBlocker();
-                             blocker->startNonVpnWebContentBlocker(context, mask);
+                             if (!blocker->startNonVpnWebContentBlocker(context, mask)) queue->async(retry);
                          }));
+}
+
+/// The service may be out of reach until the user has signed in to the network.
+void TellunTunnelManager::retryNonVpnWebContentBlocker() {
+    if (!isPaused()) return;
+    blockerRetry_.cancel();
+    blockerRetry_ = serialQueue_->after(blockerRetryDelay, whileAlive([this] { startNonVpnWebContentBlocker(false); }));
 }
 
 void TellunTunnelManager::pauseDidEnd() {

@@ -18,7 +18,7 @@ std::string textOf(const WebContentBlockerFilterEndpoint& endpoint) {
 /// The engine takes the mask's 64 bits as they are.
 std::uint64_t maskOf(std::int64_t categories) { return static_cast<std::uint64_t>(categories); }
 
-constexpr int vpnNotRunning = 1; // a status of the VPN's own filter
+constexpr int vpnNotRunning = 1, notEnabled = 3; // of the VPN's own filter's statuses
 
 const platform::Error noAccount{
     "web content isn't blocked: the profile names no account for it, webContentBlockerAccount"};
@@ -56,8 +56,13 @@ Result<> TellunWebContentBlockerManager::startVpnWebContentBlocker(const Configu
         // The user may have changed both while this waited; later changes wait for their turn on the queue.
         if (!tunnelPreferences_->isWebContentBlockerEnabled.get()) return std::nullopt;
         const auto current = tunnelPreferences_->webContentBlockerCategories.get().value_or(categories);
-        return tellunAdapter_->startWebContentBlocker(maskOf(current), *credentials, endpoint.serverUrl,
-                                                      endpoint.serverName);
+        const auto start = [&] {
+            return tellunAdapter_->startWebContentBlocker(maskOf(current), *credentials, endpoint.serverUrl,
+                                                          endpoint.serverName);
+        };
+        // One that is at work already has other categories, perhaps, or asks elsewhere.
+        const auto started = start();
+        return started == notEnabled && tellunAdapter_->stopWebContentBlocker() == 0 ? start() : started;
     });
     if (!status) {
         logTunnel("WCB not started: switched off meanwhile");
@@ -72,25 +77,30 @@ Result<> TellunWebContentBlockerManager::startVpnWebContentBlocker(const Configu
     return {};
 }
 
-void TellunWebContentBlockerManager::stopVpnWebContentBlocker() {
+void TellunWebContentBlockerManager::stopVpnWebContentBlocker(platform::Closure done) {
     logTunnel("Stop WCB");
-    const auto status = tellunAdapter_->stopWebContentBlocker();
-    if (status == 0)
-        logTunnel("WCB stopped successfully");
-    else
-        logTunnel("WCB stopped with failure status code: {}", status);
+    tellunAdapter_->engineQueue().async([adapter = tellunAdapter_, done = std::move(done)] {
+        const auto status = adapter->stopWebContentBlocker();
+        if (status == 0)
+            logTunnel("WCB stopped successfully");
+        else
+            logTunnel("WCB stopped with failure status code: {}", status);
+        done();
+    });
 }
 
-bool TellunWebContentBlockerManager::updateVpnWebContentBlockerCategories(std::int64_t categories) {
+bool TellunWebContentBlockerManager::updateVpnWebContentBlockerCategories(std::int64_t categories,
+                                                                          platform::Closure done) {
     if (!tunnelPreferences_->isWebContentBlockerEnabled.get()) {
         logTunnel("WCB attempt to update categories when OFF");
         return false;
     }
-    tellunAdapter_->engineQueue().sync([&] {
-        tellunAdapter_->updateCategories(maskOf(categories));
-        tellunAdapter_->invalidateWebContentBlockerCache();
+    tellunAdapter_->engineQueue().async([adapter = tellunAdapter_, categories, done = std::move(done)] {
+        adapter->updateCategories(maskOf(categories));
+        adapter->invalidateWebContentBlockerCache();
+        logTunnel("WCB categories updated");
+        done();
     });
-    logTunnel("WCB categories updated");
     return true;
 }
 
@@ -129,7 +139,9 @@ Result<> TellunWebContentBlockerManager::startNonVpnWebContentBlocker(const Cont
                 logTunnelError("WCB rollback setTunnelNetworkSettings(nil) failed: {}", cleared.error().text());
         });
     }
-    return fail("web content isn't blocked in the pause", started.error());
+    const bool isOutOfReach = started.error().is(DNSProxyError::ipv6NetworkNotSupported);
+    return fail("web content isn't blocked in the pause",
+                isOutOfReach ? platform::Error("the filter's service can't be reached") : started.error());
 }
 
 Result<> TellunWebContentBlockerManager::startWithoutVpn(const Context& start, std::int64_t categories,

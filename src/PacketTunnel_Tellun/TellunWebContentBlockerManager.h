@@ -28,8 +28,8 @@ public:
 
     platform::Result<> startVpnWebContentBlocker(const Configuration& protocolConfiguration,
                                                  std::int64_t categories) override;
-    void stopVpnWebContentBlocker() override;
-    bool updateVpnWebContentBlockerCategories(std::int64_t categories) override;
+    void stopVpnWebContentBlocker(platform::Closure done) override;
+    bool updateVpnWebContentBlockerCategories(std::int64_t categories, platform::Closure done) override;
     platform::Result<> startNonVpnWebContentBlocker(const platform::Context& context, std::int64_t categories) override;
     void stopNonVpnWebContentBlocker() override;
     bool updateNonVpnWebContentBlockerCategories(std::int64_t categories) override;

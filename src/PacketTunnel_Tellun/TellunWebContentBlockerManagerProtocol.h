@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/Context.h"
+#include "platform/Queue.h"
 #include "platform/tunnel/ProviderProtocol.h"
 
 namespace kestovane {
@@ -16,9 +17,10 @@ public:
     // user.
     virtual platform::Result<> startVpnWebContentBlocker(const Configuration& protocolConfiguration,
                                                          std::int64_t categories) = 0;
-    virtual void stopVpnWebContentBlocker() = 0;
-    /// False when the blocker is off: nothing was changed.
-    virtual bool updateVpnWebContentBlockerCategories(std::int64_t categories) = 0;
+    // These two don't wait for the engine, which may be connecting. `done` runs after the change, on another thread.
+    virtual void stopVpnWebContentBlocker(platform::Closure done = [] {}) = 0;
+    /// False when the blocker is off: nothing is changed, and `done` doesn't run.
+    virtual bool updateVpnWebContentBlockerCategories(std::int64_t categories, platform::Closure done = [] {}) = 0;
 
     /// Blocks until the filter runs, or its start has failed or was ended: by the context, or by any operation that
     /// stops this mode or starts the other. Then nothing of it is left.

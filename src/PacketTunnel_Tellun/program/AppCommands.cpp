@@ -1,6 +1,7 @@
 #include "PacketTunnel_Tellun/program/AppCommands.h"
 
 #include "coding/Json.h"
+#include "platform/Dial.h"
 #include "platform/Number.h"
 
 #include <algorithm>
@@ -61,6 +62,8 @@ Made savePassword(const Words&, const ReadInput& readInput) {
 Made enableBlocker(const Words& words, const ReadInput&) {
     auto mask = number<std::int64_t>(words[0], categories);
     if (!mask) return fail(mask.error());
+    if (words.size() > 1 && !platform::parseIPv4(words[1]))
+        return fail(fmt::format("\"{}\": expected the filter's IPv4 address", words[1]));
     return command::EnableWebContentBlocker{*mask, words.size() > 1 ? std::optional(words[1]) : std::nullopt};
 }
 
