@@ -46,7 +46,7 @@ constexpr const char* table = R"(table inet tellun {{
     chain inside {{
         {sockets}
         icmp type echo-reply accept
-        udp sport 67 udp dport 68 accept
+        {lease}
         drop
     }}
 }}
@@ -100,7 +100,8 @@ Result<> PacketFilter::enforce(const RoutePlan& plan, const std::map<IpPrefix, W
                    fmt::format(table, fmt::arg("mark", ownTrafficMark),
                                fmt::arg("tunnels", fmt::join(tunnelKinds, ", ")), fmt::arg("names", names),
                                fmt::arg("routes", leaving), fmt::arg("addresses", arriving),
-                               fmt::arg("sockets", sockets)));
+                               fmt::arg("sockets", sockets),
+                               fmt::arg("lease", shared.empty() ? "" : "udp sport 67 udp dport 68 accept")));
     };
     if (enforceFor(fmt::format("socket mark {} accept", ownTrafficMark), {})) return {};
     // Not every kernel can tell whose socket a packet is for.
