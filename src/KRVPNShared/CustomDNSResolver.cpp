@@ -73,7 +73,8 @@ CustomDNSResolver::CustomDNSResolver(platform::DialOptions options) : options_(s
 }
 
 CustomDNSResolver::CustomDNSResolver(const DNS& first, const std::optional<DNS>& second,
-                                     const std::optional<DNS>& third) {
+                                     const std::optional<DNS>& third, platform::DialOptions options)
+    : options_(std::move(options)) {
     for (const auto& dns : {std::optional(first), second, third}) {
         if (!dns) continue;
         const bool hasPort = dns->port && *dns->port <= 65'535;

@@ -35,7 +35,7 @@ public:
     explicit CustomDNSResolver(platform::DialOptions options = {});
     /// Over these, in their order. One that is no address literal is left out.
     explicit CustomDNSResolver(const DNS& first, const std::optional<DNS>& second = {},
-                               const std::optional<DNS>& third = {});
+                               const std::optional<DNS>& third = {}, platform::DialOptions options = {});
 
     /// At most 10. Waits for nobody.
     Addresses getDnsServers() const;

@@ -192,11 +192,16 @@ std::optional<std::string> resolveHostname(const std::string& host) {
     if (platform::parseIPv4(host)) return host;
     if (!platform::hasTunnelsNames())
         if (auto address = platform::resolveHost(host)) return platform::textOf(*address);
-    const CustomDNSResolver outside({.control = [](int descriptor) -> platform::Result<> {
+    const platform::DialOptions outside{.control = [](int descriptor) -> platform::Result<> {
         if (bypassTunnelForSocket(descriptor)) return {};
         return platform::fail("no physical network");
-    }});
-    const auto found = outside.resolveIPs(host, platform::Context().withTimeout(longestLookup));
+    }};
+    auto found = CustomDNSResolver(outside).resolveIPs(host, platform::Context().withTimeout(longestLookup));
+    // The machine may have a resolver of its own, whose questions stay in the tunnel. Most routers answer, too.
+    if (!found)
+        if (const auto gateway = getDefaultGateway())
+            found =
+                CustomDNSResolver(DNS{*gateway}, {}, {}, outside).resolveIPs(host, platform::Context().withTimeout(2s));
     if (found && !found->empty()) return found->front();
     logTunnelError("Failed to resolve hostname: {}", host);
     return std::nullopt;

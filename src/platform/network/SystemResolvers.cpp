@@ -46,6 +46,12 @@ std::vector<std::string> systemResolvers(const std::filesystem::path& root) {
                 servers.push_back(server);
         }
     }
+    // The system's resolver names the tunnel's servers as well. They answer inside.
+    const std::string file = read(root / "etc/resolv.conf");
+    if (ResolverOriginal::in(file))
+        std::ranges::stable_partition(servers, [&](const std::string& server) {
+            return file.find("\nnameserver " + server + "\n") == file.npos;
+        });
     return servers;
 }
 
