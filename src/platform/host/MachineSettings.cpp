@@ -46,11 +46,11 @@ void MachineSettings::watchNames() {
 }
 
 bool MachineSettings::restoreNetwork() {
-    if (current_) sourceCheck_.loosen();
+    const bool isLoose = !current_ || sourceCheck_.loosen();
     const int before = network_.device();
     const bool isRight = network_.restore().has_value();
     if (network_.device() != before) nameRepair_.begin(); // the resolver knows the device by its number
-    return isRight;
+    return isRight && isLoose;
 }
 
 bool MachineSettings::restoreNames() {
@@ -114,7 +114,8 @@ Result<> MachineSettings::apply(const std::optional<tunnel::NetworkSettings>& ne
 }
 
 Result<> MachineSettings::establish(const tunnel::NetworkSettings& settings) {
-    if (auto loosened = sourceCheck_.loosen(); !loosened) return loosened;
+    const auto loosened = sourceCheck_.loosen();
+    if (!loosened && !settings.isDnsOptional) return loosened; // traffic is held in without it
     if (auto routed = network_.apply(settings); !routed) return routed;
     const auto named = useNames(settings.dns);
     return settings.isDnsOptional ? Result<>() : named;
