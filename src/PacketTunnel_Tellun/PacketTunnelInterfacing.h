@@ -11,6 +11,8 @@ public:
 
     /// Nothing when the profile is of another kind.
     virtual std::optional<platform::tunnel::ProviderProtocol> protocolConfiguration() const = 0;
+    /// For the tunnel's session alone.
+    virtual platform::tunnel::KnownServers& knownServers() = 0;
     /// Without settings, all are taken back. In the order of the calls.
     virtual void setTunnelNetworkSettings(std::optional<platform::tunnel::NetworkSettings> settings,
                                           platform::tunnel::Completion completionHandler) = 0;

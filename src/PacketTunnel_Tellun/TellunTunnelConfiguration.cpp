@@ -70,7 +70,6 @@ TellunTunnelConfiguration::from(const std::optional<platform::tunnel::ProviderPr
     if (!hostname) return fail(Failure::missingServerHostname);
     result.serverHostname = std::move(*hostname);
     result.serverIP = profile.text(VpnSettingsKey::serverIP);
-    result.lastServerIP = profile.text(VpnSettingsKey::lastServerIP);
     result.serverType = profile.oneOf<KRClusterType>(VpnSettingsKey::serverType);
     if (const auto options = profile.text(VpnSettingsKey::options))
         result.isVallorinEnabled = KRVPNProviderConfiguration::Options::parse(options).isVallorinEnabled;

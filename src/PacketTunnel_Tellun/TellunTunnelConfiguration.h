@@ -15,7 +15,7 @@ struct TellunTunnelConfiguration {
     std::string username;
     std::string password;
     std::string serverHostname;
-    std::optional<std::string> serverIP, lastServerIP;
+    std::optional<std::string> serverIP;
     std::optional<KRClusterType> serverType;
     std::vector<std::string> dnsServers;
     bool isVallorinEnabled = false;
@@ -48,11 +48,12 @@ struct TellunTunnelConfigurationError {
 
 /// What one connection attempt keeps.
 struct TellunConnectionContext {
-    std::string server; // its name, which each attempt looks up; or its address
+    std::string server;   // its name, which each attempt looks up; or its address
+    std::string identity; // the name in its certificate
     std::optional<std::string> defaultGateway;
     std::vector<std::string> dnsServers;
     std::optional<std::int32_t> cachedLinkMTU;
-    TellunVPNClient::Options vpnOptions; // with the server's last address; none while its name has led nowhere
+    TellunVPNClient::Options vpnOptions; // with the address of the last attempt; none while the name has led nowhere
 };
 
 /// The password behind a profile's reference. Nothing for a missing, empty or unreadable one; the log says which.

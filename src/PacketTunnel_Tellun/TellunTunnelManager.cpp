@@ -151,7 +151,6 @@ TellunConnectionContext TellunTunnelManager::prepareTunnelConnection(const Tellu
         .dynamicOptions = {.username = config.username,
                            .password = config.password,
                            .serverHostname = VPNServerHostname::tlsHostname(config.serverHostname, config.serverType),
-                           .serverAddress = config.lastServerIP,
                            .selfhealingAPIAddress = config.selfhealingAPIAddress,
                            .selfhealingAPIHostname = config.selfhealingAPIHostname,
                            .selfhealingAPIPort = config.selfhealingAPIPort,
@@ -164,8 +163,12 @@ TellunConnectionContext TellunTunnelManager::prepareTunnelConnection(const Tellu
     applyTransportFallback(options);
 
     network_.beginSession(currentNetwork());
-    return {isGiven ? *config.serverIP : config.serverHostname, surroundings_.defaultGateway(), config.dnsServers,
-            config.linkMTU, std::move(options)};
+    return {isGiven ? *config.serverIP : config.serverHostname,
+            options.dynamicOptions.serverHostname,
+            surroundings_.defaultGateway(),
+            config.dnsServers,
+            config.linkMTU,
+            std::move(options)};
 }
 
 void TellunTunnelManager::applyTransportFallback(TellunVPNClient::Options& to) {

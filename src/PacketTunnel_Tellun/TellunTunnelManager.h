@@ -133,6 +133,8 @@ private:
     void enter(State next, platform::tunnel::TunnelState details = {});
     /// Whether there is a session and no reconnect under way.
     bool isAtRest() const { return state_ == State::connected || state_ == State::doubtful; }
+    /// The host may wait with the start, after a loss. It hears that the user wants the VPN.
+    void startNow();
     /// The next step in this state, in place of an earlier one.
     void after(platform::Duration delay, void (TellunTunnelManager::*what)());
 

@@ -88,6 +88,7 @@ void TellunTunnelManager::resumeVPN(std::function<void()> completion) {
         const bool isToGoOn = state_ == State::starting && s_.tunnelPauseVpnManager->remainingPauseSeconds();
         if (state_ != State::paused && !isToGoOn) {
             logTunnel("VPN not paused, nothing to resume");
+            startNow();
             return completion();
         }
         logTunnel("Resuming VPN");

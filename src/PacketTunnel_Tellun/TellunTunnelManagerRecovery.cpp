@@ -28,6 +28,11 @@ void TellunTunnelManager::reconnectTunnel() {
     });
 }
 
+void TellunTunnelManager::startNow() {
+    if (state_ == State::starting && !session_->context())
+        s_.packetTunnelInterface->stateDidChange({.kind = platform::tunnel::TunnelState::Kind::connecting});
+}
+
 void TellunTunnelManager::scheduleReconnect() {
     if (auto parameters = beginReconnect("Reconnect schedule")) s_.reconnectionHandler->scheduleReconnect(*parameters);
 }
@@ -54,7 +59,7 @@ std::optional<TellunReconnectionHandler::Parameters> TellunTunnelManager::beginR
     case State::paused: logTunnel("{} skipped — VPN is paused", name); break;
     case State::starting:
         logTunnel("{} skipped — VPN has not started", name);
-        if (!session_->context()) enter(State::starting); // a host that waits with the start hears that it's wanted now
+        startNow();
         break;
     case State::stopped: break;
     }
@@ -176,12 +181,12 @@ void TellunTunnelManager::scheduleFullClientRestartRetry(const platform::Error& 
     const std::string obstacle = network ? platform::tunnel::explanationOf(failure) : missingNetwork();
     if (!network) {
         network_.update(network);
+        session_->repeatServer();
     } else if (++failures_ > mostRetries) {
         logTunnelError("Full client restart: exhausted {} retries, exiting", mostRetries);
         s_.packetTunnelInterface->endProcess(fail(obstacle));
     } else {
         logTunnel("Full client restart: scheduling retry {}/{}", failures_, mostRetries);
-        session_->useOtherServer();
     }
     enter(State::connectingAnew, {.obstacle = obstacle});
     restartNetworkMonitoring();

@@ -26,6 +26,7 @@ public:
     void wake() override;
 
     std::optional<platform::tunnel::ProviderProtocol> protocolConfiguration() const override;
+    platform::tunnel::KnownServers& knownServers() override { return host_.knownServers(); }
     void setTunnelNetworkSettings(std::optional<platform::tunnel::NetworkSettings> settings,
                                   platform::tunnel::Completion completionHandler) override;
     void flushDnsCache(platform::tunnel::Completion completionHandler) override;

@@ -13,6 +13,7 @@ TunnelSession::TunnelSession(std::shared_ptr<TellunVPNClient> client, std::share
                              std::shared_ptr<platform::Queue> ownersQueue)
     : client_(std::move(client)), provider_(std::move(provider)), record_(std::move(record)),
       resolveHostname_(std::move(resolveHostname)), ownersQueue_(std::move(ownersQueue)),
+      servers_(provider_->knownServers()),
       queue_("com.kestovane.tellun.tunnel-manager.connection", ownersQueue_->clock()) {}
 
 void TunnelSession::onConnectionQueue(platform::Closure body) {
@@ -36,15 +37,10 @@ TunnelSession::Completion TunnelSession::answer(Completion completion) const {
 
 void TunnelSession::useServer(const std::string& hostname, const std::string& address) {
     if (!context_) return;
-    if (context_->server != hostname) otherContext_ = context_;
-    context_->server = hostname;
     auto& options = context_->vpnOptions.dynamicOptions;
     if (address != hostname) options.serverHostname = hostname;
     options.serverAddress = address;
-}
-
-void TunnelSession::useOtherServer() {
-    if (otherContext_) std::swap(context_, otherContext_);
+    onConnectionQueue([this, address] { servers_.prefer(address); });
 }
 
 // MARK: the engine
@@ -54,7 +50,7 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
     onConnectionQueue([this, fd = tunnel.fd, context = *context_, begun = epoch_.load(),
                        completion = answer(std::move(completion))]() mutable {
         auto& options = context.vpnOptions.dynamicOptions;
-        findServer(context.server, options.serverAddress);
+        findServer(context);
         if (epoch_ != begun) return completion(fail(platform::ErrCanceled)); // the next one may wait for its turn
         const std::int32_t linkMTU = settleLinkMTU(context);
         options.linkMTU = linkMTU;
@@ -68,10 +64,6 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
             record_->setUsedTellunControlTransport(connected->usedTransport);
             // The engine may have found another server meanwhile.
             const auto& server = context_->vpnOptions.dynamicOptions.serverAddress;
-            if (server && *server != context_->server) {
-                otherContext_ = context_;
-                otherContext_->server = *server;
-            }
             use(makeNetworkSettings(connected->routingData, server, context.dnsServers, linkMTU), completion);
         });
     });
@@ -83,7 +75,9 @@ void TunnelSession::use(const Settings& settings, Completion completion) {
                 if (isPast(applied)) return completion(applied);
                 onConnectionQueue([this, completion, applied] {
                     const Result<> used = applied ? client_->checkTraffic() : applied;
-                    if (!used) {
+                    if (used) {
+                        servers_.didConnect();
+                    } else {
                         logTunnelWarning("Disconnecting VPN client because of failure");
                         logTunnelWarning("Disconnect on failure result: Optional({})", disconnect());
                     }
@@ -93,22 +87,25 @@ void TunnelSession::use(const Settings& settings, Completion completion) {
 }
 
 /// A name may lead elsewhere by now: the server has moved, or the user has signed in at a hotel that took all names.
-void TunnelSession::findServer(const std::string& server, std::optional<std::string>& address) {
-    const auto found = resolveHostname_(server);
-    if (!found) {
-        record_->dnsResolutionFailed(server, "Failed to resolve server hostname");
-    } else if (found != address) {
-        address = found;
-        record_->serverFound(*found);
-        ownersQueue_->async([weak = weak_from_this(), server, found] {
+void TunnelSession::findServer(TellunConnectionContext& context) {
+    const auto named = resolveHostname_(context.server);
+    if (!named) record_->dnsResolutionFailed(context.server, "Failed to resolve server hostname");
+    auto& options = context.vpnOptions.dynamicOptions;
+    if (const auto next = servers_.next(named); next && next != options.serverAddress) {
+        options.serverAddress = next;
+        options.serverHostname = context.identity; // the last one may have had another
+        record_->serverFound(*next);
+        ownersQueue_->async([weak = weak_from_this(), next] {
             auto self = weak.lock();
-            if (self && self->context_->server == server)
-                self->context_->vpnOptions.dynamicOptions.serverAddress = found;
+            if (!self) return;
+            auto& options = self->context_->vpnOptions.dynamicOptions;
+            options.serverAddress = next;
+            options.serverHostname = self->context_->identity;
         });
     }
     using Source = TellunTunnelConfiguration::IPSource;
-    logTunnel("Server IP: {} (source: {})", address.value_or("nil"),
-              coding::caseName(isIPAddressLiteral(server) ? Source::app : Source::tunnel));
+    logTunnel("Server IP: {} (source: {})", options.serverAddress.value_or("nil"),
+              coding::caseName(isIPAddressLiteral(context.server) ? Source::app : Source::tunnel));
 }
 
 std::int32_t TunnelSession::settleLinkMTU(const TellunConnectionContext& context) {

@@ -28,14 +28,12 @@ public:
 
     // What it is opened with; nothing until it is prepared.
     const std::optional<TellunConnectionContext>& context() const { return context_; }
-    void prepare(TellunConnectionContext context) {
-        context_ = std::move(context);
-        otherContext_.reset();
-    }
+    void prepare(TellunConnectionContext context) { context_ = std::move(context); }
     void useServer(const std::string& hostname, const std::string& address);
-    /// After a failure: the server whose place the current one has taken may be well again. So may the address that a
-    /// session was connected to, where the server's name leads astray.
-    void useOtherServer();
+    /// The last attempt says nothing about its server.
+    void repeatServer() {
+        onConnectionQueue([this] { servers_.repeat(); });
+    }
     void useLinkMTU(std::int32_t mtu) { context_->vpnOptions.dynamicOptions.linkMTU = mtu; }
 
     /// Finds the server, connects the engine to it, in place of an earlier session, puts the new one's settings into
@@ -56,8 +54,8 @@ public:
     void onConnectionQueue(platform::Closure body);
 
 private:
-    /// `address`: where it was last.
-    void findServer(const std::string& server, std::optional<std::string>& address);
+    /// Where this attempt goes, in place of where the last one went.
+    void findServer(TellunConnectionContext& context);
     std::int32_t settleLinkMTU(const TellunConnectionContext& context);
     platform::Result<TellunVPNClient::ConnectResult> connect(std::int32_t tunFd,
                                                              const TellunVPNClient::Options& options);
@@ -75,12 +73,14 @@ private:
     const std::shared_ptr<platform::Queue> ownersQueue_;
 
     std::atomic<unsigned> epoch_ = 0;
-    std::optional<TellunConnectionContext> context_, otherContext_; // the second one for another server
+    std::optional<TellunConnectionContext> context_;
     std::optional<Settings> settings_; // of the last session
     bool isTrafficIn_ = false; // for certain
     unsigned requests_ = 0; // for settings; the last one decides
 
-    bool isConnected_ = false; // touched on the next queue alone
+    // Touched on the next queue alone.
+    platform::tunnel::KnownServers& servers_;
+    bool isConnected_ = false;
     platform::Queue queue_; // last: its thread ends first
 };
 

@@ -15,6 +15,7 @@ namespace {
 
 struct NoHost final : ProviderHost {
     std::optional<ProviderProtocol> protocolConfiguration() const override { return std::nullopt; }
+    KnownServers& knownServers() override { return servers; }
     void setTunnelNetworkSettings(std::optional<NetworkSettings>, Completion completion) override { completion({}); }
     void flushDnsCache(Completion completion) override { completion({}); }
     std::shared_ptr<UdpSession> createUDPSessionThroughTunnel(const std::string&, const std::string&) override {
@@ -23,6 +24,7 @@ struct NoHost final : ProviderHost {
     void cancelTunnelWithError(const std::optional<platform::Error>&) override {}
     void stateDidChange(const platform::tunnel::TunnelState&) override {}
     [[noreturn]] void endProcess(const platform::Result<>& end) override { std::_Exit(end ? 0 : 1); }
+    KnownServers servers;
 };
 
 } // namespace

@@ -20,6 +20,7 @@ public:
     explicit FakeSystem(platform::Clock& clock);
 
     std::optional<platform::tunnel::ProviderProtocol> protocolConfiguration() const override { return configuration; }
+    platform::tunnel::KnownServers& knownServers() override { return servers; }
     void setTunnelNetworkSettings(std::optional<platform::tunnel::NetworkSettings> settings,
                                   platform::tunnel::Completion completion) override;
     void flushDnsCache(platform::tunnel::Completion completion) override;
@@ -36,6 +37,7 @@ public:
     std::atomic<int> failures = 0;
     std::atomic<int> flushes = 0;
     platform::tunnel::ProviderProtocol configuration;
+    platform::tunnel::KnownServers servers;
     /// What the user is told.
     using Kind = platform::tunnel::TunnelState::Kind;
     std::atomic<Kind> kind = Kind::connecting;

@@ -11,7 +11,6 @@ inline constexpr const char* isPortObfuscated = "vanto_port_isObfuscated"; // Bo
 inline constexpr const char* options = "vanto_options"; // text of KRVPNProviderConfiguration::Options
 inline constexpr const char* serverHostname = "server_hostname"; // text; no tunnel without it
 inline constexpr const char* serverIP = "server_ip";             // text
-inline constexpr const char* lastServerIP = "last_server_ip"; // text; for when the name can't be looked up
 inline constexpr const char* serverType = "server_type";         // a KRClusterType's text
 inline constexpr const char* selfhealingAPIHostname = "selfhealing_api_hostname"; // text
 inline constexpr const char* selfhealingAPIAddress = "selfhealing_api_address";   // text

@@ -220,11 +220,9 @@ bool ProfileFile::isOnDemand() const {
     return isOnDemandEnabled(configuration.options.connectOnDemandOption);
 }
 
-Result<platform::host::TunnelProfile> ProfileFile::install(const platform::host::KnownServer& server) const {
+Result<platform::host::TunnelProfile> ProfileFile::install() const {
     const Json& provider = json_["providerConfiguration"];
     PropertyMap configuration = propertiesOf(provider);
-    if (!server.address.empty())
-        configuration[server.isItsTurn ? VpnSettingsKey::serverIP : VpnSettingsKey::lastServerIP] = server.address;
     auto password = store(json_, "vpn");
     if (!password) return fail("keep the password", password.error());
     if (json_.contains("webContentBlockerAccount")) {

@@ -26,7 +26,7 @@ public:
     bool isOnDemand() const;
 
     /// Puts the passwords into the keychain; the profile that comes back holds references to them.
-    platform::Result<platform::host::TunnelProfile> install(const platform::host::KnownServer& server = {}) const;
+    platform::Result<platform::host::TunnelProfile> install() const;
 
 private:
     explicit ProfileFile(coding::Json json) : json_(std::move(json)) {}

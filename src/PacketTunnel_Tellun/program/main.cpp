@@ -71,7 +71,7 @@ int connect(const std::string& profileFile) {
     Supervisor supervisor(Places::ofTheSystem());
     const int status = supervisor.run({
         .isOnDemand = file->isOnDemand(),
-        .profile = [&](const auto& server) { return file->install(server); },
+        .profile = [&] { return file->install(); },
         .makeProvider = [](platform::tunnel::ProviderHost& host) { return TellunTunnelProvider::make(host); },
         .beforeEnd = saveLog,
     });

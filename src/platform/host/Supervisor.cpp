@@ -69,9 +69,10 @@ Result<> Supervisor::stop(const Places& places) {
 }
 
 Result<std::optional<Bytes>> Supervisor::ask(const Places& places, const ControlRequest& request) {
-    for (const Instant deadline = Clock::system().after(longestGap);; Clock::system().sleepFor(20ms)) {
+    for (Instant deadline = never;; Clock::system().sleepFor(20ms)) {
         auto reply = host::ask(places.controlSocket(), request);
         if (reply || !reply.error().is(ErrNoTunnel)) return reply;
+        if (deadline == never) deadline = Clock::system().after(longestGap); // the answer may have taken long
         const auto lock = TunnelLock::open(places.lockFile());
         if (!lock || lock->supervisor() == 0) return reply;
         if (Clock::system().now() > deadline) return fail("the tunnel is being started, and doesn't answer yet");
@@ -126,25 +127,29 @@ int Supervisor::run(const TunnelExtension& extension) {
         say(opened.error().text());
         return 1;
     }
-    Duration delay{};
-    Instant attempt{}; // when the next one is due
-    for (std::optional<Duration> wait;; wait = std::max<Duration>(attempt - Clock::system().now(), 0s)) {
-        runProcess(extension, wait);
+    for (Duration delay{};;) { // grows with each attempt
+        runProcess(extension);
         if (record_->isStopping || !record_->hasConnected || !extension.isOnDemand) return end();
 
-        if (!record_->hasBegun && Clock::system().now() < attempt) { // another process goes on with the wait
+        const Instant attempt = record_->nextAttempt;
+        if (Clock::system().now() < attempt) { // it ended while it waited: another process goes on with that
             rest(std::min(attempt, Clock::system().after(shortestRest)));
             if (record_->isStopping) return end();
             continue;
         }
         const Instant connected = record_->connected;
-        const bool wasGood = connected < Clock::system().now() - goodRun;
-        delay = wasGood || !wait ? firstDelay : std::min<Duration>(delay * 2, longestDelay);
-        attempt = Clock::system().after(delay);
+        if (connected < Clock::system().now() - goodRun) delay = {};
+        // What fails without a network says nothing about the server, and the next attempt comes with the network.
+        const bool wasOffline = connected == never && record_->beganOffline;
+        if (wasOffline)
+            record_->servers.repeat();
+        else
+            delay = std::clamp<Duration>(delay * 2, firstDelay, longestDelay);
+        record_->nextAttempt = Clock::system().after(wasOffline ? longestDelay : delay);
+        const std::string next = wasOffline ? "when there is a network" : fmt::format("in {} s", delay / 1s);
         say(fmt::format("{}: {}. {}", connected != never ? "the VPN is lost" : "not connected", record_->loss,
-                        record_->pauseLeft() > 0
-                            ? "It is paused, so traffic leaves outside it"
-                            : fmt::format("No traffic leaves until it is back; next attempt in {} s", delay / 1s)));
+                        record_->pauseLeft() > 0 ? "It is paused, so traffic leaves outside it"
+                                                 : "No traffic leaves until it is back; next attempt " + next));
     }
 }
 
@@ -157,10 +162,11 @@ void Supervisor::rest(Instant end) {
 }
 
 /// Returns when the tunnel's process has ended, or nobody waits for it any more, or there can't be one.
-void Supervisor::runProcess(const TunnelExtension& extension, std::optional<Duration> delay) {
-    lock_.killTunnel(); // the one before
+void Supervisor::runProcess(const TunnelExtension& extension) {
+    const std::string lastLoss = record_->loss;
+    record_->setLoss("");
     record_->connected = never;
-    record_->hasBegun = record_->isEnding = record_->isOver = false;
+    record_->isEnding = record_->isOver = false;
     const pid_t self = ::getpid(), process = ::fork();
     if (process < 0) return record_->setLoss(lastPosixError("start its process").text());
     if (process == 0) {
@@ -171,10 +177,11 @@ void Supervisor::runProcess(const TunnelExtension& extension, std::optional<Dura
         if (!lock) ::_exit(1);
         lock_ = std::move(*lock);
         lock_.becomeTunnel();
-        (new TunnelHost(places_, device_.get(), *filter_, *record_))->run(extension, delay);
+        (new TunnelHost(places_, device_.get(), *filter_, *record_, lastLoss))->run(extension);
     }
     hasStarted_ = true;
     waitFor(process);
+    lock_.killTunnel(); // or it might still change what is in force
 }
 
 /// Returns when the process has ended, or has to, and in the guard when that takes over. Passes the wish to end on.

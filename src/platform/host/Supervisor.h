@@ -36,7 +36,7 @@ public:
 
 private:
     Result<> open();
-    void runProcess(const TunnelExtension&, std::optional<Duration> delay);
+    void runProcess(const TunnelExtension&);
     void waitFor(pid_t process);
     void rest(Instant end);
     bool startGuard();

@@ -1,8 +1,6 @@
 #include "platform/host/TunnelHost.h"
 
 #include "platform/Background.h"
-#include "platform/Dial.h"
-#include "platform/SocketAddress.h"
 #include "platform/host/ControlSocket.h"
 #include "platform/host/DnsCache.h"
 #include "platform/host/Say.h"
@@ -29,18 +27,14 @@ ControlReply replyWith(ControlReply::Kind kind, std::string_view text) {
 
 } // namespace
 
-TunnelHost::TunnelHost(const Places& places, int device, PacketFilter& filter, TunnelRecord& record)
+TunnelHost::TunnelHost(const Places& places, int device, PacketFilter& filter, TunnelRecord& record,
+                       std::string lastLoss)
     : places_(places), device_(device), deviceName_(tunDeviceName(device)), filter_(filter), record_(record),
-      lastLoss_(record.loss) {
-    record.setLoss("");
-}
+      lastLoss_(std::move(lastLoss)) {}
 TunnelHost::~TunnelHost() = default;
 
 Result<> TunnelHost::open(const TunnelExtension& extension) {
-    const bool isFirsts = std::exchange(record_.isFirstServersTurn, !record_.isFirstServersTurn);
-    const in_addr server{isFirsts ? record_.firstServer : record_.lastServer};
-    const bool hasAnother = record_.lastServer != record_.firstServer; // which comes before the name of the first
-    auto profile = extension.profile({server.s_addr ? textOf(server) : "", isFirsts != hasAnother});
+    auto profile = extension.profile();
     if (!profile) return fail(profile.error());
     profile_ = std::move(*profile);
     auto settings = MachineSettings::open(places_, device_, filter_, answers_);
@@ -54,15 +48,12 @@ Result<> TunnelHost::open(const TunnelExtension& extension) {
     return {};
 }
 
-void TunnelHost::run(const TunnelExtension& extension, std::optional<Duration> delay) {
+void TunnelHost::run(const TunnelExtension& extension) {
     beforeEnd_ = extension.beforeEnd;
     if (auto opened = open(extension); !opened) endProcess(opened);
-    if (delay) {
-        profile_.startOptions.reset(); // they belonged to the user's own start
-        calls_.async([this, delay] { startAfter(*delay); });
-    } else {
-        calls_.async([this] { start(); });
-    }
+    const bool isAgain = record_.hasConnected;
+    if (isAgain) profile_.startOptions.reset(); // they belonged to the user's own start
+    calls_.async([=, this] { isAgain ? startAgain() : start(); });
     sleepSignal_ = SleepSignal::start([this](Closure ready) { sleep(std::move(ready)); },
                                       [this] { calls_.async([this] { provider_->wake(); }); });
 
@@ -78,13 +69,13 @@ void TunnelHost::run(const TunnelExtension& extension, std::optional<Duration> d
     endProcess({});
 }
 
-void TunnelHost::startAfter(Duration delay) {
+void TunnelHost::startAgain() {
     if (const double left = record_.pauseLeft(); left > 0) { // there is nothing to wait for
         profile_.startOptions = {{tunnel::pauseOption, static_cast<std::uint64_t>(std::ceil(std::min(left, 0x1p63)))}};
         return start();
     }
     settings_->set(tunnel::NetworkSettings::nothingLeaves(), [](const auto&) {});
-    calls_.after(delay, [this] { start(); });
+    calls_.after(std::max<Duration>(record_.nextAttempt.load() - Clock::system().now(), 0s), [this] { start(); });
     // One that came during the last start counts, too.
     auto handler = [this, isNew = record_.beganOffline.load()](const NetworkPath& path) mutable {
         if (std::exchange(isNew, true) && path.status == NetworkPath::Status::satisfied) start();
@@ -95,14 +86,15 @@ void TunnelHost::startAfter(Duration delay) {
 void TunnelHost::start() {
     Phase expected = Phase::waiting;
     if (!phase_.compare_exchange_strong(expected, Phase::connecting)) return;
-    record_.hasBegun = record_.pauseLeft() == 0; // a pause lets the supervisor wait when a process dies in it at once
     if (paths_) record_.beganOffline = paths_->currentPath().status != NetworkPath::Status::satisfied;
-    if (record_.hasBegun) say(fmt::format("connecting to {} through {} …", profile_.name, deviceName_));
+    if (record_.pauseLeft() == 0) { // or the supervisor waits, should this process die in the pause at once
+        record_.nextAttempt = Instant();
+        say(fmt::format("connecting to {} through {} …", profile_.name, deviceName_));
+    }
     provider_->startTunnel(profile_.startOptions, [this](const Result<>& started) {
         if (!started) endProcess(started);
         record_.connected = Clock::system().now();
         record_.hasConnected = true;
-        record_.isFirstServersTurn = false;
         Phase expected = Phase::connecting;
         if (phase_.compare_exchange_strong(expected, Phase::connected)) say(state());
     });
@@ -113,9 +105,12 @@ void TunnelHost::stateDidChange(const tunnel::TunnelState& state) {
     record_.pauseEnd = Clock::system().after(fromSeconds(state.pausedUntil - Clock::system().date()));
     const auto before = state_.exchange(std::make_shared<const tunnel::TunnelState>(state));
     if (phase_ == Phase::connected && state != *before) say(this->state());
+    if (state.kind == tunnel::TunnelState::Kind::paused) return;
     // The user has ended a pause, or wants a reconnect: now, and not after the wait.
-    const bool isWanted = state.kind != tunnel::TunnelState::Kind::paused;
-    if (isWanted && phase_ == Phase::waiting) calls_.async([this] { start(); });
+    if (phase_ == Phase::waiting)
+        calls_.async([this] { start(); });
+    else
+        record_.nextAttempt = Instant(); // it has begun, after a pause too
 }
 
 std::string TunnelHost::state() const {
@@ -140,11 +135,6 @@ void TunnelHost::sleep(Closure done) {
 
 void TunnelHost::setTunnelNetworkSettings(std::optional<tunnel::NetworkSettings> settings,
                                           tunnel::Completion completion) {
-    if (const auto server = settings ? SocketAddress::from(settings->remoteAddress, 0) : std::nullopt;
-        server && server->family() == AF_INET && !server->isLoopback()) {
-        record_.lastServer = reinterpret_cast<const sockaddr_in*>(server->data())->sin_addr.s_addr;
-        if (record_.firstServer == 0) record_.firstServer = record_.lastServer.load();
-    }
     settings_->set(std::move(settings), std::move(completion));
 }
 

@@ -27,19 +27,11 @@ struct TunnelProfile {
     std::optional<tunnel::StartOptions> startOptions;
 };
 
-/// The server of an earlier connection.
-struct KnownServer {
-    std::string address; // empty when there was none
-    /// It is to be used whatever the profile says: another server may have taken the first one's place, or names may
-    /// lead astray. Otherwise it is for when the profile's own can't be found.
-    bool isItsTurn = false;
-};
-
 /// What a program runs as its tunnel.
 struct TunnelExtension {
     /// Whether another process goes on when the VPN is lost.
     bool isOnDemand = false;
-    std::function<Result<TunnelProfile>(const KnownServer& server)> profile;
+    std::function<Result<TunnelProfile>()> profile;
     std::function<std::shared_ptr<tunnel::PacketTunnelProvider>(tunnel::ProviderHost&)> makeProvider;
     /// Runs last, to save what is still in memory.
     Closure beforeEnd = [] {};
@@ -52,14 +44,14 @@ public:
     static constexpr int stopSignal = SIGUSR1;
 
     /// `device` is a TUN device that stays open as long as the supervisor wants; the filter is the supervisor's too.
-    TunnelHost(const Places& places, int device, PacketFilter& filter, TunnelRecord& record);
+    /// `lastLoss`: why there was another process before this one.
+    TunnelHost(const Places& places, int device, PacketFilter& filter, TunnelRecord& record, std::string lastLoss);
     ~TunnelHost() override;
 
-    /// With a delay it's the process after one that was lost: until it has connected again nothing leaves, except in a
-    /// pause. The delay ends early when another network comes, or the user wants to connect.
-    [[noreturn]] void run(const TunnelExtension& extension, std::optional<Duration> delay);
+    [[noreturn]] void run(const TunnelExtension& extension);
 
     std::optional<tunnel::ProviderProtocol> protocolConfiguration() const override { return profile_.protocol; }
+    tunnel::KnownServers& knownServers() override { return record_.servers; }
     void setTunnelNetworkSettings(std::optional<tunnel::NetworkSettings> settings,
                                   tunnel::Completion completion) override;
     void flushDnsCache(tunnel::Completion completion) override;
@@ -73,7 +65,9 @@ private:
     enum class Phase { waiting, connecting, connected, stopping };
 
     Result<> open(const TunnelExtension& extension);
-    void startAfter(Duration delay);
+    /// In the process after one that was lost: until it has connected nothing leaves, except in a pause. The wait for
+    /// the next attempt ends early when another network comes, or the user wants to connect.
+    void startAgain();
     void start();
     /// Sets a flag of the record and has the supervisor look at it.
     void tell(std::atomic<bool>& fact);
@@ -88,7 +82,7 @@ private:
     const std::string deviceName_;
     PacketFilter& filter_;
     TunnelRecord& record_;
-    const std::string lastLoss_; // why there was another process before this one
+    const std::string lastLoss_;
     TunnelProfile profile_;
     Closure beforeEnd_;
     std::atomic<Phase> phase_ = Phase::waiting;

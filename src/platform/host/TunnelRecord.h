@@ -1,10 +1,10 @@
 #pragma once
 
 #include "platform/Clock.h"
+#include "platform/tunnel/KnownServers.h"
 
 #include <atomic>
 #include <cstring>
-#include <netinet/in.h>
 #include <string>
 
 namespace platform::host {
@@ -18,10 +18,8 @@ struct TunnelRecord {
     std::atomic<bool> beganOffline = false;  // this process's start
     std::atomic<double> pausedUntil = 0;     // seconds since 1970; a pause may last a little longer. 0: no pause
     std::atomic<Instant> pauseEnd = never;   // the same, should somebody set the clock back
-    std::atomic<in_addr_t> firstServer = 0;  // its address
-    std::atomic<in_addr_t> lastServer = 0;   // which may have taken the first one's place
-    bool isFirstServersTurn = false;         // at the next start
-    std::atomic<bool> hasBegun = false;      // this process, to connect; it no longer waits
+    tunnel::KnownServers servers;            // for this process alone, until it has ended
+    std::atomic<Instant> nextAttempt{{}};    // to connect; long ago once that has begun
     char loss[256] = "";                     // why the tunnel is lost
     std::atomic<bool> isEnding = false;      // this process: it must not take long now
     std::atomic<bool> isOver = false;        // nothing is left for it but to exit

@@ -2,6 +2,7 @@
 // The interface between a tunnel extension and the system that runs it. The host process makes one provider,
 // drives it through the callbacks, and serves its requests.
 
+#include "platform/tunnel/KnownServers.h"
 #include "platform/tunnel/NetworkSettings.h"
 #include "platform/tunnel/ProviderProtocol.h"
 #include "platform/tunnel/UdpSession.h"
@@ -62,6 +63,8 @@ public:
     virtual ~ProviderHost() = default;
 
     virtual std::optional<ProviderProtocol> protocolConfiguration() const = 0;
+    /// The same as in the process before this one. For one thread at a time.
+    virtual KnownServers& knownServers() = 0;
     /// Applies the settings, or takes them all back when there are none: one request after the other, in the order
     /// of the calls. The completion runs on a thread of the host's.
     virtual void setTunnelNetworkSettings(std::optional<NetworkSettings> settings, Completion completion) = 0;

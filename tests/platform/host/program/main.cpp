@@ -94,7 +94,7 @@ int main() {
     return host::Supervisor(host::Places::ofTheSystem())
         .run({
             .isOnDemand = std::getenv("ON_DEMAND") != nullptr,
-            .profile = [](const auto&) { return host::TunnelProfile{.name = "vpn.example"}; },
+            .profile = [] { return host::TunnelProfile{.name = "vpn.example"}; },
             .makeProvider = [](ProviderHost& host) { return std::make_shared<ScriptedTunnel>(host); },
         });
 }
