@@ -395,6 +395,23 @@ TEST_F(Scenario, APauseGoesOnWhenItsProcessCrashesAndHasItsEndAlsoWhenTheServerI
     EXPECT_THAT(world.run("status"), HasSubstr("connected to"));
 }
 
+TEST_F(Scenario, APauseHasItsEndAlsoWhenNoProcessCanStart) {
+    World world;
+    world.profile["providerConfiguration"]["vanto_options"] = "1,0";
+    ASSERT_TRUE(world.connect()) << world.story();
+    world.run("send pause 5");
+    const std::string folder = (world.root() / "run/tellun").string();
+    world.client.shell("mv " + folder + " " + folder + "-gone");
+    world.crash();
+    EXPECT_TRUE(world.pings()) << world.story();
+    EXPECT_TRUE(rig::eventually([&] { return !world.pings(); }, 20s)) << "the pause has no end";
+    world.inTheClear(); // from here on
+    for (int second = 0; second < 5; ++second) EXPECT_FALSE(world.pings());
+    world.client.shell("mv " + folder + "-gone " + folder);
+    EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
+    EXPECT_EQ(world.inTheClear(), "");
+}
+
 TEST_F(Scenario, BlocksWebContentInTheVpnAndInItsPause) {
     World world;
     const std::string good = "192.0.2.1\n", blocked = "127.0.0.1\n";

@@ -130,6 +130,7 @@ int Supervisor::run(const TunnelExtension& extension) {
     for (Duration delay{};;) { // grows with each attempt
         runProcess(extension);
         if (record_->isStopping || !record_->hasConnected || !extension.isOnDemand) return end();
+        keepTrafficIn();
 
         const Instant attempt = record_->nextAttempt;
         if (Clock::system().now() < attempt) { // it ended while it waited: another process goes on with that
@@ -151,6 +152,14 @@ int Supervisor::run(const TunnelExtension& extension) {
                         record_->pauseLeft() > 0 ? "It is paused, so traffic leaves outside it"
                                                  : "No traffic leaves until it is back; next attempt " + next));
     }
+}
+
+/// A pause may end while no process can begin. What it has in force, for the content blocker, lets all traffic pass.
+void Supervisor::keepTrafficIn() {
+    if (record_->pauseLeft() > 0) return;
+    auto network = TunnelNetwork::open(device_.get(), *filter_);
+    if (network && (record_->pausedUntil > 0 || !network->isInForce()))
+        network->apply(tunnel::NetworkSettings::nothingLeaves());
 }
 
 /// Ends early when somebody wishes the tunnel's end.

@@ -39,6 +39,7 @@ private:
     void runProcess(const TunnelExtension&);
     void waitFor(pid_t process);
     void rest(Instant end);
+    void keepTrafficIn();
     bool startGuard();
     int end();
 
