@@ -20,6 +20,8 @@ void write(const std::string& path, const std::string& text) { std::ofstream(pat
 
 /// Runs before main, while the process has a single thread: only such a one may enter a user namespace.
 std::string gainRights() {
+    // The machine's name service would take a host's devices for its own of the same numbers.
+    ::setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/dev/null", 1);
     if (::geteuid() != 0) {
         auto user = ::geteuid();
         auto group = ::getegid();
@@ -54,8 +56,10 @@ bool hideResolverFile() {
     std::string name = std::filesystem::temp_directory_path() / "tellun-resolver-XXXXXX";
     platform::Descriptor file(::mkostemp(name.data(), O_CLOEXEC));
     ::fchmod(file.get(), 0644);
+    // Where it is a link, the link itself: a tunnel would replace it.
+    const platform::Descriptor place(::open("/etc/resolv.conf", O_PATH | O_NOFOLLOW | O_CLOEXEC));
     const bool isHidden = ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-                          ::mount(name.c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr) == 0;
+                          ::mount(name.c_str(), pathOf(place).c_str(), nullptr, MS_BIND, nullptr) == 0;
     ::unlink(name.c_str());
     return isHidden;
 }
