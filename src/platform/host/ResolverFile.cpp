@@ -129,22 +129,23 @@ Result<bool> ResolverFile::reclaim() {
     if (::lstat(file_.c_str(), &state) != 0) {
         if (errno != ENOENT) return fail(lastPosixError("look at " + file_.string()));
         if (!std::exchange(wasMissing_, true)) return false; // perhaps the next one is about to come
-        if (auto made = replaceByFile(file_, ResolverOriginal{}.comments() + servers_); !made)
-            return fail(made.error());
+        if (auto made = replaceByFile(file_, original_.comments() + servers_); !made) return fail(made.error());
         return true;
     }
     wasMissing_ = false;
     if (S_ISLNK(state.st_mode)) {
         std::error_code error;
-        const ResolverOriginal link{Kind::link, fs::read_symlink(file_, error)};
+        const fs::path target = fs::read_symlink(file_, error);
         if (error) return false; // somebody is replacing it
-        if (auto made = replaceByFile(file_, link.comments() + servers_); !made) return fail(made.error());
+        original_ = {Kind::link, target};
+        if (auto made = replaceByFile(file_, original_.comments() + servers_); !made) return fail(made.error());
         return true;
     }
     // Opening it for writing would be a change that calls us again.
     auto seen = read(Descriptor(::open(file_.c_str(), O_RDONLY | O_CLOEXEC)));
     auto contentFor = [this](const std::string& found) {
-        return ResolverOriginal::in(found).value_or(ResolverOriginal{Kind::file, found}).comments() + servers_;
+        original_ = ResolverOriginal::in(found).value_or(ResolverOriginal{Kind::file, found});
+        return original_.comments() + servers_;
     };
     if (seen && *seen == contentFor(*seen)) return true;
     auto file = openAlone(file_);
@@ -177,7 +178,10 @@ Result<> ResolverFile::restore() {
         }
         return ::unlink(file_.c_str()) == 0 ? Result<>() : fail(notWritable(file_));
     }();
-    if (restored) servers_.clear();
+    if (restored) {
+        servers_.clear();
+        original_ = {};
+    }
     return restored;
 }
 

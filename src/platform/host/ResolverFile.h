@@ -30,6 +30,7 @@ public:
 private:
     const std::filesystem::path file_;
     std::string servers_; // the lines that shall be there; empty when the file is not ours
+    ResolverOriginal original_; // should somebody remove the file
     bool wasMissing_ = false;
 };
 

@@ -81,6 +81,8 @@ TEST(ResolverFileTest, TakesWhatOthersHaveWrittenForTheOriginal) {
 
     std::ofstream(path, std::ios::app) << "nameserver 192.0.2.200\n"; // to the tunnel's content
     ASSERT_TRUE(file.reclaim());
+    fs::remove(path);
+    while (!*file.reclaim()) continue;
     ASSERT_TRUE(file.restore());
     EXPECT_EQ(read(path), last);
     ASSERT_TRUE(file.use(DnsSettings{{"10.0.0.1"}, {""}}));
