@@ -2,6 +2,7 @@
 
 #include "platform/Clock.h"
 #include "platform/Descriptor.h"
+#include "platform/host/SystemResolver.h"
 
 #include <algorithm>
 #include <array>
@@ -164,6 +165,10 @@ Result<> ResolverFile::restore() {
         const auto seen = read(reader);
         reader.reset();
         if (!seen || !ResolverOriginal::in(*seen)) return {};
+        // The system's resolver has taken these servers for its own. It forgets them when it finds itself in their
+        // place, where others can ask it meanwhile.
+        if (SystemResolver::isRunning() && use(tunnel::DnsSettings{{SystemResolver::address}, {""}}))
+            SystemResolver::readFile();
 
         auto file = openAlone(file_);
         if (!file) return fail(file.error());

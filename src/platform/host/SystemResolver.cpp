@@ -2,6 +2,7 @@
 
 #include "platform/host/SystemBus.h"
 #include "platform/host/TunnelDevices.h"
+#include "platform/packets/Tun.h"
 
 #include <arpa/inet.h>
 #include <functional>
@@ -16,6 +17,7 @@ struct Service {
 };
 constexpr Service resolver{"org.freedesktop.resolve1", "/org/freedesktop/resolve1", "org.freedesktop.resolve1.Manager"};
 constexpr Service resolverProperties{resolver.name, resolver.path, "org.freedesktop.DBus.Properties"};
+constexpr Service resolverItself{resolver.name, resolver.path, "org.freedesktop.DBus.Peer"};
 constexpr Service networkManager{"org.freedesktop.network1", "/org/freedesktop/network1",
                                  "org.freedesktop.network1.Manager"};
 
@@ -141,6 +143,15 @@ Result<> restore(int device, const tunnel::DnsSettings& settings) {
 
 Result<> flushCache() {
     return ifRunning(call(resolver, "FlushCaches", [](auto*) { return 0; }));
+}
+
+bool isRunning() {
+    return call(resolverItself, "Ping", [](auto*) { return 0; }).has_value();
+}
+
+void readFile() {
+    (void)createTunDevice("tun%d"); // it reads the file when a device goes, as this one does at once
+    (void)isRunning(); // this is answered afterwards
 }
 
 } // namespace platform::host::SystemResolver

@@ -21,6 +21,12 @@ inline constexpr const char* stateFolders[] = {"/run/systemd/resolve", "/run/sys
 
 Result<> flushCache();
 
+bool isRunning();
+inline constexpr const char* address = "127.0.0.53";
+/// Has it read the resolver file, and returns once it has. It takes the servers that others write there for its own,
+/// also in the files that it writes itself. It keeps them when the file is gone, or leads to one of these again.
+void readFile();
+
 } // namespace SystemResolver
 
 } // namespace platform::host

@@ -1,9 +1,12 @@
 #include "platform/host/SystemResolver.h"
 
 #include "SystemBus.h"
+#include "platform/host/ResolverFile.h"
+#include "platform/network/Netlink.h"
 #include "rig/Traffic.h"
 
 #include <gmock/gmock.h>
+#include <linux/rtnetlink.h>
 #include <net/if.h>
 
 using platform::tunnel::DnsSettings;
@@ -93,6 +96,48 @@ TEST(SystemResolverTest, LeavesNoDomainToOtherNetworksButThoseBehindTunnels) {
     EXPECT_THAT(resolver.takeChanges(), ElementsAre("10", "253", "~.", "~com", "~lan"));
     ASSERT_TRUE(host.run([&] { return SystemResolver::restore(7, settings); }));
     EXPECT_THAT(resolver.takeChanges(), ElementsAre());
+}
+
+/// Reads a file of DNS servers as systemd-resolved does: when a device has gone, and not when it is a link.
+struct Reader {
+    const std::filesystem::path file;
+    const platform::Descriptor devices;
+    std::string servers;
+
+    static int lookForChanges(sd_bus_message*, void* self, sd_bus_error*) {
+        auto& [file, devices, servers] = *static_cast<Reader*>(self);
+        alignas(nlmsghdr) char message[8192];
+        while (::read(devices.get(), message, sizeof message) > 0)
+            if (reinterpret_cast<nlmsghdr*>(message)->nlmsg_type == RTM_DELLINK && !std::filesystem::is_symlink(file)) {
+                servers.clear();
+                std::ifstream lines(file);
+                for (std::string line; std::getline(lines, line);)
+                    if (line.starts_with("nameserver ")) servers += line.substr(11) + " ";
+            }
+        return 0;
+    }
+};
+
+TEST(SystemResolverTest, ForgetsTheTunnelsServers) {
+    RIG_OR_SKIP();
+    const rig::Host host;
+    const SystemBus bus;
+    if (!bus.isRunning()) GTEST_SKIP() << "NOT TESTED: there is no dbus-daemon";
+    const TemporaryFolder folder;
+    Reader reader{folder.path() / "resolv.conf", host.run([] { return *platform::netlink::subscribe(RTMGRP_LINK); }),
+                  ""};
+    std::filesystem::create_symlink("stub", reader.file);
+    constexpr sd_bus_vtable nothing[] = {SD_BUS_VTABLE_START(0), SD_BUS_VTABLE_END};
+    BusService service("org.freedesktop.resolve1", "/", "org.freedesktop.resolve1.Manager", nothing, nullptr);
+    service.locked([&](sd_bus* bus) { return sd_bus_add_filter(bus, nullptr, Reader::lookForChanges, &reader); });
+    const auto known = [&] { return service.locked([&](sd_bus*) { return reader.servers; }); };
+    platform::host::ResolverFile file(reader.file);
+    ASSERT_TRUE(file.use(DnsSettings{{"10.0.0.1"}, {""}}));
+    host.run([] { SystemResolver::readFile(); });
+    EXPECT_EQ(known(), "10.0.0.1 ");
+    ASSERT_TRUE(host.run([&] { return file.restore(); }));
+    EXPECT_EQ(known(), "127.0.0.53 "); // which is no server to it
+    EXPECT_TRUE(std::filesystem::is_symlink(reader.file));
 }
 
 TEST(SystemResolverTest, WaitsForNoBusThatHangs) {
