@@ -67,14 +67,16 @@ const Error CustomDNSResolverError::fetchTXTFailed = error(1, "TXT records could
 const Error CustomDNSResolverError::noPeer1Endpoint = error(2, "no endpoint for peer 1");
 const Error CustomDNSResolverError::noData = error(3, "the domain has no data of the requested type");
 
-CustomDNSResolver::CustomDNSResolver(platform::DialOptions options) : options_(std::move(options)) {
-    for (const std::string& server : platform::systemResolvers())
+CustomDNSResolver::CustomDNSResolver(platform::DialOptions options, const std::optional<std::string>& last)
+    : options_(std::move(options)) {
+    Addresses servers = platform::systemResolvers();
+    if (last) servers.push_back(*last);
+    for (const std::string& server : servers)
         if (auto address = SocketAddress::from(server, dnsPort)) servers_.push_back(*address);
 }
 
 CustomDNSResolver::CustomDNSResolver(const DNS& first, const std::optional<DNS>& second,
-                                     const std::optional<DNS>& third, platform::DialOptions options)
-    : options_(std::move(options)) {
+                                     const std::optional<DNS>& third) {
     for (const auto& dns : {std::optional(first), second, third}) {
         if (!dns) continue;
         const bool hasPort = dns->port && *dns->port <= 65'535;

@@ -31,11 +31,12 @@ public:
 /// Never changes once made; safe from any thread.
 class CustomDNSResolver final : public CustomDNSResolverProtocol {
 public:
-    /// Over the machine's own DNS servers, as they are now. The options can keep the questions out of a tunnel.
-    explicit CustomDNSResolver(platform::DialOptions options = {});
+    /// Over the machine's own DNS servers, as they are now, and then `last`. The options can keep the questions out of
+    /// a tunnel.
+    explicit CustomDNSResolver(platform::DialOptions options = {}, const std::optional<std::string>& last = {});
     /// Over these, in their order. One that is no address literal is left out.
     explicit CustomDNSResolver(const DNS& first, const std::optional<DNS>& second = {},
-                               const std::optional<DNS>& third = {}, platform::DialOptions options = {});
+                               const std::optional<DNS>& third = {});
 
     /// At most 10. Waits for nobody.
     Addresses getDnsServers() const;

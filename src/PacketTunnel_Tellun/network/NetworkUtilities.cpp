@@ -192,16 +192,13 @@ std::optional<std::string> resolveHostname(const std::string& host) {
     if (platform::parseIPv4(host)) return host;
     if (!platform::hasTunnelsNames())
         if (auto address = platform::resolveHost(host)) return platform::textOf(*address);
-    const platform::DialOptions outside{.control = [](int descriptor) -> platform::Result<> {
+    const auto control = [](int descriptor) -> platform::Result<> {
         if (bypassTunnelForSocket(descriptor)) return {};
         return platform::fail("no physical network");
-    }};
-    auto found = CustomDNSResolver(outside).resolveIPs(host, platform::Context().withTimeout(longestLookup));
-    // The machine may have a resolver of its own, whose questions stay in the tunnel. Most routers answer, too.
-    if (!found)
-        if (const auto gateway = getDefaultGateway())
-            found =
-                CustomDNSResolver(DNS{*gateway}, {}, {}, outside).resolveIPs(host, platform::Context().withTimeout(2s));
+    };
+    // Where the machine has but a resolver of its own, whose questions stay in the tunnel, the router may answer.
+    const CustomDNSResolver outside({.control = control}, getDefaultGateway());
+    const auto found = outside.resolveIPs(host, platform::Context().withTimeout(longestLookup));
     if (found && !found->empty()) return found->front();
     logTunnelError("Failed to resolve hostname: {}", host);
     return std::nullopt;

@@ -1,8 +1,11 @@
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 #include "PacketTunnel_Tellun/network/PhysicalInterfaces.h"
+#include "peer/dns/Resolver.h"
 #include "platform/Dial.h"
+#include "platform/network/ResolverOriginal.h"
 #include "rig/Traffic.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
 #include <sstream>
 
@@ -122,6 +125,25 @@ TEST(NetworkUtilities, AServerSocketStaysOutsideTheTunnel) {
         Descriptor socket(::socket(AF_INET, SOCK_DGRAM, 0));
         EXPECT_FALSE(NetworkUtilities::bypassTunnelForSocket(socket.get())) << "nothing to bind to";
     });
+}
+
+TEST(NetworkUtilities, TheServersNameIsFoundOutsideTheTunnelThatHasTheNames) {
+    RIG_OR_SKIP();
+    Tunnelled rig;
+    rig.startTunnel();
+    const auto router = rig.router.run([] {
+        return std::move(*peer::Resolver::start(
+            [](const auto& query, auto&) { return std::vector{peer::addressFor(query.message)}; }, "10.1.0.1", 53));
+    });
+    rig.machine.run([] { // before the tunnel, the machine had a resolver of its own
+        std::ofstream("/etc/resolv.conf")
+            << platform::ResolverOriginal{platform::ResolverOriginal::Kind::file, "nameserver 127.0.0.1\n"}.comments()
+            << "nameserver 10.8.0.1\n";
+    });
+    const auto find = [&](const char* name) {
+        return rig.machine.run([&] { return NetworkUtilities::resolveHostname(name); }).value_or("none");
+    };
+    EXPECT_EQ(find("new.example"), "192.0.2.77");
 }
 
 TEST(NetworkUtilities, AnotherRouterIsAnotherNetwork) {

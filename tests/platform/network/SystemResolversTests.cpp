@@ -28,4 +28,7 @@ TEST(SystemResolversTest, AreFoundBehindLocalOnesAndTheTunnels) {
         write(folder.path() / "stub", "nameserver 192.0.2.54\n");
         EXPECT_THAT(platform::systemResolvers(folder.path()), ElementsAre("192.0.2.54", "192.0.2.53", "fe80::1%lo"));
     }
+    // The resolver behind the link has taken the tunnel's server for one of its own.
+    write(folder.path() / "run/systemd/resolve/resolv.conf", "nameserver 10.0.0.1\nnameserver 192.0.2.53\n");
+    EXPECT_THAT(platform::systemResolvers(folder.path()), ElementsAre("192.0.2.54", "192.0.2.53", "10.0.0.1"));
 }
