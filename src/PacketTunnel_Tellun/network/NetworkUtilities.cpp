@@ -190,6 +190,7 @@ bool bypassTunnelForSocket(int descriptor, const std::optional<std::vector<std::
 
 std::optional<std::string> resolveHostname(const std::string& host) {
     if (platform::parseIPv4(host)) return host;
+    if (auto address = platform::addressInHostsFile(host)) return address;
     if (!platform::hasTunnelsNames())
         if (auto address = platform::resolveHost(host)) return platform::textOf(*address);
     const auto control = [](int descriptor) -> platform::Result<> {

@@ -37,8 +37,9 @@ inline constexpr const char* noIPv4 = "the network gives no IPv4 address, which 
 bool bypassTunnelForSocket(int descriptor,
                            const std::optional<std::vector<std::string>>& preferredInterfaces = std::nullopt);
 
-/// The first IPv4 address of a host; an IPv4 address as it stands. While the tunnel has the system's names, the DNS
-/// servers of the physical network are asked, outside the tunnel: it may lead nowhere. Blocks meanwhile.
+/// The first IPv4 address of a host; an IPv4 address as it stands. While the tunnel has the system's names, /etc/hosts
+/// still counts, and the DNS servers of the physical network are asked, outside the tunnel: it may lead nowhere. Blocks
+/// meanwhile.
 std::optional<std::string> resolveHostname(const std::string& host);
 
 } // namespace NetworkUtilities

@@ -1,11 +1,12 @@
 #include "platform/network/SystemResolvers.h"
 
-#include "platform/SocketAddress.h"
+#include "platform/Dial.h"
 #include "platform/network/ResolverOriginal.h"
 
 #include <algorithm>
 #include <fstream>
 #include <sstream>
+#include <strings.h>
 
 namespace platform {
 
@@ -56,5 +57,17 @@ std::vector<std::string> systemResolvers(const std::filesystem::path& root) {
 }
 
 bool hasTunnelsNames() { return ResolverOriginal::in(read("/etc/resolv.conf")).has_value(); }
+
+std::optional<std::string> addressInHostsFile(const std::string& host) {
+    std::istringstream lines(read("/etc/hosts"));
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream words(line.substr(0, line.find('#')));
+        std::string address, name;
+        if (!(words >> address) || !parseIPv4(address)) continue;
+        while (words >> name)
+            if (::strcasecmp(name.c_str(), host.c_str()) == 0) return address;
+    }
+    return std::nullopt;
+}
 
 } // namespace platform

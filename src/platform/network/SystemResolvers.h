@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,5 +14,8 @@ std::vector<std::string> systemResolvers(const std::filesystem::path& root = "/"
 
 /// Whether the machine's resolver file names a tunnel's servers.
 bool hasTunnelsNames();
+
+/// The IPv4 address that the machine's user has given a name in /etc/hosts.
+std::optional<std::string> addressInHostsFile(const std::string& host);
 
 } // namespace platform

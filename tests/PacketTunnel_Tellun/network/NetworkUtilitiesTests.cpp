@@ -1,5 +1,6 @@
 #include "PacketTunnel_Tellun/network/NetworkUtilities.h"
 #include "PacketTunnel_Tellun/network/PhysicalInterfaces.h"
+#include "TemporaryFolder.h"
 #include "peer/dns/Resolver.h"
 #include "platform/Dial.h"
 #include "platform/network/ResolverOriginal.h"
@@ -135,6 +136,9 @@ TEST(NetworkUtilities, TheServersNameIsFoundOutsideTheTunnelThatHasTheNames) {
         return std::move(*peer::Resolver::start(
             [](const auto& query, auto&) { return std::vector{peer::addressFor(query.message)}; }, "10.1.0.1", 53));
     });
+    const TemporaryFolder folder;
+    std::ofstream(folder.path() / "hosts") << "::1 vpn.example\n192.0.2.5\tother VPN.example # 192.0.2.6 new.example\n";
+    rig.machine.shell("mount --bind " + (folder.path() / "hosts").string() + " /etc/hosts");
     rig.machine.run([] { // before the tunnel, the machine had a resolver of its own
         std::ofstream("/etc/resolv.conf")
             << platform::ResolverOriginal{platform::ResolverOriginal::Kind::file, "nameserver 127.0.0.1\n"}.comments()
@@ -143,6 +147,7 @@ TEST(NetworkUtilities, TheServersNameIsFoundOutsideTheTunnelThatHasTheNames) {
     const auto find = [&](const char* name) {
         return rig.machine.run([&] { return NetworkUtilities::resolveHostname(name); }).value_or("none");
     };
+    EXPECT_EQ(find("vpn.example"), "192.0.2.5");
     EXPECT_EQ(find("new.example"), "192.0.2.77");
 }
 
