@@ -28,8 +28,6 @@ bool hasLength(const std::string& value) {
 constexpr Kind anything{"", [](const std::string&) { return true; }};
 constexpr Kind host{"a host name", isHostName};
 constexpr Kind address{"an IPv4 address", [](const std::string& value) { return parseIPv4(value).has_value(); }};
-constexpr Kind dnsServer{"an IP address",
-                         [](const std::string& value) { return SocketAddress::from(value, 53).has_value(); }};
 constexpr Kind url{"a URL such as https://192.0.2.1", [](const std::string& value) {
                        return value.starts_with("https://") || value.starts_with("http://");
                    }};
@@ -54,8 +52,8 @@ const Row rows[] = {
     {"statusCheckHost", &Deployment::statusCheckHost, host},
     {"productionDomainSuffix", &Deployment::productionDomainSuffix, anything},
     {"dedicatedIpDomainSuffix", &Deployment::dedicatedIpDomainSuffix, anything},
-    {"dnsServers", &Deployment::dnsServers, dnsServer},
-    {"valLorinDnsServers", &Deployment::valLorinDnsServers, dnsServer},
+    {"dnsServers", &Deployment::dnsServers, address},
+    {"valLorinDnsServers", &Deployment::valLorinDnsServers, address},
     {"dnsOverHttpsUrl", &Deployment::dnsOverHttpsUrl, url},
     {"dareServiceIp", &Deployment::dareServiceIp, address},
     {"selfHealHost", &Deployment::selfHealHost, host},
