@@ -195,13 +195,21 @@ Result<> checkProfile(const Json& json) {
                                     Part{"webContentBlockerAccount", accountKeys}})
         if (json.contains(key))
             if (auto good = check(json[key], keys, std::string(key) + "."); !good) return good;
-    // Either alone would change nothing.
+    using namespace VpnSettingsKey;
+    struct Set {
+        const char* place;
+        std::vector<const char*> keys; // some of them without the others would change nothing
+    };
+    for (const auto& [place, keys] :
+         {Set{"providerConfiguration", {selfhealingAPIAddress, selfhealingAPIHostname, selfhealingAPIPort}},
+          Set{"startOptions", {isWebContentBlockerEnabled, webContentBlockerInitialCategories}}}) {
+        const Json values = json.value(place, Json::object());
+        const auto given = std::ranges::count_if(keys, [&](const char* key) { return values.contains(key); });
+        if (given != 0 && given != std::ssize(keys))
+            return fail(fmt::format("{}: expected {} together", place, fmt::join(keys, " and ")));
+    }
     const Json start = json.value("startOptions", Json::object());
-    if (start.contains(VpnSettingsKey::isWebContentBlockerEnabled) !=
-        start.contains(VpnSettingsKey::webContentBlockerInitialCategories))
-        return fail(fmt::format("startOptions: expected {} and {} together", VpnSettingsKey::isWebContentBlockerEnabled,
-                                VpnSettingsKey::webContentBlockerInitialCategories));
-    if (start.value(VpnSettingsKey::isWebContentBlockerEnabled, false) && !json.contains("webContentBlockerAccount"))
+    if (start.value(isWebContentBlockerEnabled, false) && !json.contains("webContentBlockerAccount"))
         return fail("webContentBlockerAccount: missing; startOptions has web content blocked");
     return {};
 }

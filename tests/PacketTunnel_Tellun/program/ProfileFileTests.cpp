@@ -92,6 +92,8 @@ TEST(ProfileFileTest, NamesAMistakeWithItsKeyItsValueAndWhatWasExpected) {
         {R"({"providerConfiguration": {"vanto_options": "yes"}})", "vanto_options: \"yes\"; expected two numbers"},
         {R"({"providerConfiguration": {"vanto_options": "1, 1"}})", "vanto_options: \"1, 1\"; expected two numbers"},
         {R"({"providerConfiguration": {"vanto_options": "3,0"}})", "vanto_options: \"3,0\"; expected two numbers"},
+        {R"({"providerConfiguration": {"selfhealing_api_address": "192.0.2.40", "selfhealing_api_port": 51893}})",
+         "providerConfiguration: expected selfhealing_api_address and selfhealing_api_hostname and selfhealing_api_"},
         {R"({"webContentBlockerAccount": {"password": ""}})", "webContentBlockerAccount.password: its value"},
         {R"({"startOptions": {"wcb_initial_categories": null}})", "startOptions: expected is_wcb_enabled and wcb_"},
         {R"({"webContentBlockerAccount": null})", "webContentBlockerAccount: missing; startOptions has web content"},
