@@ -64,15 +64,19 @@ TellunVPNClient::RoutingData routingData(const ConnectResponse& response) {
 std::string explanation(const TellunVPNClient::DynamicOptions& options, platform::Date now) {
     const int failure = VPNClientConnectFailure();
     const bool isReached =
-        failure == EngineFailureUntrusted || failure == EngineFailureCredentials || failure == EngineFailureRefused;
+        failure != EngineFailureUnknown && failure != EngineFailureNoAnswer && failure != EngineFailureNoNetwork;
     if (!isReached && NetworkUtilities::isOnlineWithoutIPv4()) return NetworkUtilities::noIPv4;
     if (!options.serverAddress) return "no address can be found for " + options.serverHostname;
     switch (failure) {
     case EngineFailureNoAnswer: return "the server doesn't answer";
     case EngineFailureUntrusted: // a hotel answers in the server's place; a machine without a battery wakes up in 1970
-        return fmt::format("the server's certificates aren't trusted: the network may want a sign-in first, or this "
-                           "machine's date ({:%F}) is wrong",
+        return fmt::format("this machine doesn't trust the server's TLS certificate: the authority that signed it may "
+                           "have to be added (update-ca-certificates), the network may want a sign-in first, or the "
+                           "date ({:%F}) may be wrong",
                            fmt::gmtime(static_cast<std::time_t>(now.secondsSince1970)));
+    case EngineFailureForeignRoot:
+        return "the root certificate that this program was built with doesn't vouch for the server "
+               "(TELLUN_PINNED_ROOT)";
     case EngineFailureCredentials: return "the server refuses this username or password";
     case EngineFailureRefused: return "the server refuses the connection";
     case EngineFailureNoNetwork: return "no network leads to the server";

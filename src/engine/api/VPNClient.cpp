@@ -2,6 +2,7 @@
 
 #include "engine/api/Logger.h"
 #include "engine/api/VPNUtil.h"
+#include "engine/http-client/PQSVerifyTransport.h"
 #include "engine/vpn-client/mtuprobe/MtuProbe.h"
 #include "engine/vpn-client/status/NetworkStatus.h"
 
@@ -27,6 +28,7 @@ EngineFailure failureOf(const platform::Error& error) {
     if (const auto* refusal = error.as<engine::control::Refusal>())
         return refusal->status == 401 || refusal->status == 403 ? EngineFailureCredentials : EngineFailureRefused;
     if (error.as<platform::http::UntrustedServer>()) return EngineFailureUntrusted;
+    if (error.as<engine::http_client::UnprovenServer>()) return EngineFailureForeignRoot;
     const auto isReason = [&](int number) { return error.is(platform::posixError(number)); };
     if (isReason(ENETUNREACH)) return EngineFailureNoNetwork;
     const int unanswered[] = {ECONNREFUSED, ECONNRESET, EHOSTUNREACH, ETIMEDOUT};

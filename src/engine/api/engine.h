@@ -69,10 +69,11 @@ typedef struct DynamicConnectionOptions {
 enum EngineFailure {
     EngineFailureUnknown = 0,
     EngineFailureNoAnswer = 1,    /* the server is silent */
-    EngineFailureUntrusted = 2,   /* it can't prove who it is */
+    EngineFailureUntrusted = 2,   /* the machine doesn't trust its TLS certificate */
     EngineFailureCredentials = 3, /* it refuses the username or the password */
     EngineFailureRefused = 4,     /* it refuses for another reason */
-    EngineFailureNoNetwork = 5    /* no network leads to it */
+    EngineFailureNoNetwork = 5,   /* no network leads to it */
+    EngineFailureForeignRoot = 6  /* TLS trusts it, the built-in root doesn't vouch for it */
 };
 
 enum { EngineMostWorkers = 64 };

@@ -76,7 +76,7 @@ Result<> check(const http::Response& response, const Bytes& nonce, const certifi
 }
 
 std::unexpected<platform::Error> refuse(const platform::Error& cause) {
-    return fail(platform::Error::with(http::UntrustedServer{}, cause.text(), {cause}));
+    return fail(platform::Error::with(UnprovenServer{}, cause.text(), {cause}));
 }
 
 } // namespace

@@ -7,6 +7,9 @@
 
 namespace engine::http_client {
 
+/// A detail of the error when the root doesn't vouch for what a server shows.
+struct UnprovenServer {};
+
 /// Checks the certificates of a new connection, so that no request goes to a server that shows none from the pinned
 /// root. They are public: whoever can pass TLS under the server's name can show them too. Only a signed response proves
 /// it.

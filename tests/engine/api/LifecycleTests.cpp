@@ -64,7 +64,7 @@ TEST(LifecycleTest, TellsWhyItCouldNotConnect) {
         {EngineFailureCredentials, tcp, hostname, "wrong", {}},
         {EngineFailureUntrusted, tcp, "other.tellun.example", "password", {}}, // TLS refuses it
         {EngineFailureUntrusted, quic, "other.tellun.example", "password", {}},
-        {EngineFailureUntrusted, tcp, hostname, "password", {.certificates = peer::CertificateFault::foreignRoot}},
+        {EngineFailureForeignRoot, tcp, hostname, "password", {.certificates = peer::CertificateFault::foreignRoot}},
         {EngineFailureRefused, tcp, hostname, "password", {.status = 503}},
         {EngineFailureNoAnswer, tcp, hostname, "password", {.silent = true}},
         {EngineFailureNoAnswer, quic, hostname, "password", {.silent = true}},
