@@ -200,7 +200,7 @@ std::optional<NetworkFingerprint> TellunTunnelManager::currentNetwork() const {
 }
 
 const char* TellunTunnelManager::missingNetwork() const {
-    return surroundings_.isOnlineWithoutIPv4() ? NetworkUtilities::noIPv4 : "there is no network";
+    return surroundings_.isOnlineWithoutIPv4() ? NetworkUtilities::noIPv4 : NetworkUtilities::noNetwork;
 }
 
 void TellunTunnelManager::handleNetworkPathUpdate() {

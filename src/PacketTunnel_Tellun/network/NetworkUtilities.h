@@ -30,7 +30,9 @@ std::optional<NetworkFingerprint> networkFingerprint(const std::optional<platfor
 
 /// Whether the machine is online, and no server can be reached all the same: they have IPv4 addresses.
 bool isOnlineWithoutIPv4();
-inline constexpr const char* noIPv4 = "the network gives no IPv4 address, which the VPN needs"; // for the user to read
+// For the user to read.
+inline constexpr const char* noIPv4 = "the network gives no IPv4 address, which the VPN needs";
+inline constexpr const char* noNetwork = "this machine has no network";
 
 /// Binds a socket to a physical interface, so that its traffic stays out of the tunnel: to the first preferred
 /// one that exists, else to the one in use. False when it stays unbound. Call it before the socket connects.
