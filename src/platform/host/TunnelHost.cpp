@@ -174,6 +174,8 @@ void TunnelHost::tell(std::atomic<bool>& fact) {
 
 void TunnelHost::answer(const ControlRequest& request, std::function<void(ControlReply)> answer) {
     using Kind = ControlReply::Kind;
+    // It would carry nothing out any more. Whoever gets no answer asks the next process, or hears that there is none.
+    if (record_.isEnding && textOf(request.body) != "status") return;
     switch (request.kind) {
     case ControlRequest::Kind::appMessage:
         return (void)calls_.async([this, message = request.body, answer] {

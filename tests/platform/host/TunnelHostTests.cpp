@@ -230,6 +230,8 @@ TEST_F(TunnelHost, LeavesNothingBehindHoweverItEnds) {
          [](Machine& m) {
              m.tell("hang");
              m.tunnel->kill(SIGTERM);
+             m.tunnel->prints("stop: 0");
+             EXPECT_THAT(m.tell("all"), HasSubstr("no tunnel is running")); // it would change nothing any more
          },
          0},
         {"lost", [](Machine& m) { m.tell("lose", ControlRequest::Kind::silentAppMessage); }, 1},
