@@ -80,19 +80,20 @@ Made saveBlockerAccount(const Words& words, const ReadInput& readInput) {
 }
 
 const AppCommand commands[] = {
-    {"pause", "SECONDS", "traffic goes beside the tunnel for so long; to change that, resume first", pause},
+    {"pause", "SECONDS", "traffic goes beside the tunnel, for 10 s at least; to change that, resume first", pause},
     {"resume", "", "end the pause now", plain<command::Resume>},
     {"get-status", "", "whether the VPN is paused", plain<command::GetStatus>},
     {"reconnect", "", "connect anew", plain<command::Reconnect>},
     {"get-session", "", "the session's record", plain<command::GetVpnSessionInfo>},
-    {"complete-session", "", "the session's record, and begin a new one", plain<command::CompleteVpnSessionInfo>},
+    {"complete-session", "", "the same, and the session is over", plain<command::CompleteVpnSessionInfo>},
     {"set-session", "< FILE", "replace the session's record", setSession},
-    {"route", "[UNIT…]", "reroute through units such as country-rotator; none: directly", route},
-    {"save-password", "< FILE", "keep a password; prints its reference", savePassword},
+    {"route", "[UNIT…]", "reroute an application's session, by country-rotator say; none: directly", route},
+    {"save-password", "< FILE", "keep a password; prints its reference, for an application", savePassword},
     {"enable-blocker", "CATEGORIES [ADDRESS]", "block web content, asking the filter at ADDRESS", enableBlocker},
     {"update-blocker", "CATEGORIES", "block other categories, when it is enabled", updateBlocker},
     {"disable-blocker", "", "block nothing any more", plain<command::DisableWebContentBlocker>},
-    {"save-blocker-account", "NAME < FILE", "keep the filter account's password", saveBlockerAccount},
+    {"save-blocker-account", "NAME < FILE",
+     "keep the filter account's password; prints its reference, for an application", saveBlockerAccount},
 };
 
 /// How many words a command takes: its arguments, without what comes from standard input.

@@ -12,7 +12,7 @@ namespace kestovane {
 ///     {
 ///       "username": "alice",
 ///       "password": "…",
-///       "providerConfiguration": { "server_hostname": "…", "server_timeout": 10, "worker_count": 2, … },
+///       "providerConfiguration": { "server_hostname": "…", "server_timeout": 10, "worker_count": 1, … },
 ///       "webContentBlockerAccount": { "username": "…", "password": "…" },       optional
 ///       "startOptions": { "is_wcb_enabled": true, "wcb_initial_categories": 1 }  optional
 ///     }

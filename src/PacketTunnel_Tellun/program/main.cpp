@@ -28,8 +28,8 @@ namespace {
 std::string logFolder() { return DiagLog::shared()->tellunLogsDirectory().value_or("").lexically_normal(); }
 
 void printHelp() {
-    fmt::print("tellun-tunnel {}: a VPN tunnel for this machine\n\n"
-               "  tellun-tunnel connect PROFILE   connect, and stay until Ctrl-C (needs root)\n"
+    fmt::print("tellun-tunnel {}: a VPN tunnel for this machine; all of this needs root\n\n"
+               "  tellun-tunnel connect PROFILE   connect, and stay until Ctrl-C\n"
                "  tellun-tunnel status            whom the running tunnel is connected to\n"
                "  tellun-tunnel stop              disconnect it, and tidy up after one that was killed\n"
                "  tellun-tunnel sleep | wake      tell it that the machine sleeps, or is awake again\n"
@@ -40,7 +40,7 @@ void printHelp() {
         fmt::print("      {:<36}{}\n", command.name + " " + command.arguments, command.help);
     fmt::print("\nA profile is a JSON file, readable by you alone; the README explains its keys:\n"
                "  {{\"username\": \"alice\", \"password\": \"…\", \"providerConfiguration\":\n"
-               "    {{\"server_hostname\": \"vpn.example\", \"server_timeout\": 10, \"worker_count\": 2}}}}\n"
+               "    {{\"server_hostname\": \"vpn.example\", \"server_timeout\": 10, \"worker_count\": 1}}}}\n"
                "Blocking web content needs an account with its filter, too:\n"
                "  \"webContentBlockerAccount\": {{\"username\": \"alice\", \"password\": \"…\"}}\n"
                "\nWhat a tunnel does, and why it fails, stands in its log: {}\n",
