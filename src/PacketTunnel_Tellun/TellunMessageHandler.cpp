@@ -96,9 +96,7 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
             [&](const command::SetDareSettings& dare) {
                 vpnSessionInfoManager_->updateDareSettings(dare.settings);
                 const auto info = tunnelInfoProvider_.lock();
-                const auto interface = info ? info->tunnelInterfaceName() : std::nullopt;
-                // Before there is one, the question would leave beside the tunnel; the first connection asks it.
-                if (interface || !info) sdnManager_->start(interface, settingsDelay);
+                sdnManager_->start(info ? info->tunnelInterfaceName() : std::nullopt, settingsDelay);
                 reply({});
             },
             [&](const command::SavePasswordRef& save) { reply(savePasswordRef(save.password)); },

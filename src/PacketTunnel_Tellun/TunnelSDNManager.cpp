@@ -56,10 +56,11 @@ std::optional<DARESdnUnit> TunnelSDNManager::expectedUnit() const {
 
 void TunnelSDNManager::start(const std::optional<std::string>& bindToInterface,
                              platform::Duration applyingSDNSettingsAfter) {
-    if (!isSDNSupported()) return;
+    // Without the tunnel's interface the questions would leave beside it; the first connection asks them.
+    if (!bindToInterface || !isSDNSupported()) return;
     serial_.async([this, bindToInterface, delay = applyingSDNSettingsAfter] {
         if (stopped_) {
-            logTunnel("Start SDN Manager, interface {}", bindToInterface.value_or("nil"));
+            logTunnel("Start SDN Manager, interface {}", *bindToInterface);
             stopped_ = false;
             dareServiceClient_->connect(bindToInterface);
             statusTimer_ = serial_.every(firstStatus, statusInterval, [this] { checkStatus(); });

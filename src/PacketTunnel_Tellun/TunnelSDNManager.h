@@ -21,7 +21,8 @@ public:
     /// Whether the session's server lies in a network that reroutes.
     virtual bool isSDNSupported() const;
 
-    /// Applies the session's choice, after a delay, and watches over it. Started already, it only applies.
+    /// Applies the session's choice, after a delay, and watches over it. Started already, it only applies. Does nothing
+    /// before the tunnel has an interface.
     virtual void start(const std::optional<std::string>& bindToInterface,
                        platform::Duration applyingSDNSettingsAfter = platform::Duration::zero());
     /// Starts when there is a choice to apply.

@@ -67,6 +67,10 @@ struct SdnManagerTest : testing::Test {
 } // namespace
 
 TEST_F(SdnManagerTest, KeepsTheTrafficOnItsRoad) {
+    manager->start(std::nullopt); // before the first connection, as when the machine wakes up
+    clock.advance(2s);
+    EXPECT_THAT(service->taken(), ElementsAre());
+
     service->failures = 2;
     manager->start("tun0", 3s);
     clock.advance(2s);
