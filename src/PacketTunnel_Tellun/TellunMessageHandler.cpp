@@ -94,6 +94,9 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
                 if (completionHandler) reply(vpnSessionInfoManager_->encodeAndCompleteVpnSessionInfo());
             },
             [&](const command::SetDareSettings& dare) {
+                if (!vpnSessionInfoManager_->currentDareSettings())
+                    return reply(encoded(TellunTunnelMessageError(
+                        CommandFailure{"nothing is rerouted: that takes an application's session (set-session)"})));
                 vpnSessionInfoManager_->updateDareSettings(dare.settings);
                 const auto info = tunnelInfoProvider_.lock();
                 sdnManager_->start(info ? info->tunnelInterfaceName() : std::nullopt, settingsDelay);

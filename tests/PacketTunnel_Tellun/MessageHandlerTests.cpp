@@ -39,15 +39,16 @@ TEST_F(MessageHandlerTest, AnswersEachCommand) {
         {R"({"getVpnSessionInfo":{}})", "null"},
         {R"({"setVpnSessionInfo":{"_0":)" + session + "}}", "none"},
         {R"({"getVpnSessionInfo":{}})", session},
+        {R"({"dareSettings":{"_0":{}}})", "none"},
         {R"({"completeVpnSessionInfo":{}})", session},
         {R"({"completeVpnSessionInfo":{}})", "null"},
-        {R"({"dareSettings":{"_0":{}}})", "none"},
         {R"({"enableWebContentBlocker":{"_0":12,"filterApiAddress":"192.0.2.7"}})", "none"},
         {R"({"updateWebContentBlockerCategories":{"_0":4}})", "none"},
         {R"({"disableWebContentBlocker":{}})", "none"},
     };
     for (const auto& [command, reply] : cases) EXPECT_EQ(send(command), reply) << command;
     EXPECT_THAT(send(R"({"dance":{}})"), testing::StartsWith(R"({"messageDecodingError":{"_0":")"));
+    EXPECT_THAT(send(R"({"dareSettings":{"_0":{}}})"), testing::StartsWith(R"({"commandFailure":{"_0":"nothing is)"));
     EXPECT_EQ(preferences->webContentBlockerFilterApiIps.get(), std::vector<std::string>{"192.0.2.7"});
     EXPECT_EQ(preferences->webContentBlockerCategories.get(), 4);
     EXPECT_EQ(traffic(), "vpn");
