@@ -10,6 +10,9 @@ namespace kestovane {
 
 /// Runs the work that an upgrade of the application takes, once for each version. Steps are asked for one after the
 /// other, from one thread. A step that fails, or whose program is not there yet, comes again at the next call.
+///
+/// On a new machine the count begins at 1.1.0: only steps for later versions ever run. So the application's bundle
+/// needs a version of its own (`Bundle::setMain`); without one it counts as 1.0.0.
 class KRMigrator {
 public:
     /// Runs `handler` when the version `to` lies after the one that the bundle was last migrated to, and not after its

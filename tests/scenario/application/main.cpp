@@ -113,6 +113,7 @@ int main(int count, char** arguments) {
     // The program's identifier decides which preferences, databases and secrets it shares with the tunnel.
     platform::Bundle program = platform::Bundle::executable();
     program.identifier = "com.kestovane.vpn.direct";
+    program.info["CFBundleShortVersionString"] = "2.0.0"; // by which an upgrade knows what there is to do (KRMigrator)
     platform::Bundle::setMain(program);
     DI::initialize({std::make_shared<SecurityAssembly>(), std::make_shared<APIAssembly>()});
 
