@@ -11,15 +11,19 @@
 #include "PacketTunnel_Tellun/TunnelLogger.h"
 #include "PacketTunnel_Tellun/network/TunnelNoNetPingManager.h"
 #include "PacketTunnel_Tellun/network/UDPSessionDNSResolver.h"
+#include "platform/Ration.h"
 
 namespace kestovane {
 
 namespace {
 
 /// Logs that the filter has blocked a domain, but not which, as users send their logs to others; tells the user's side.
+/// Any program can cause this as fast as it likes: the log gets the first of many. Called on the main queue.
 auto blockedDomainHandler(const std::string& what, const std::shared_ptr<WebsiteBlockedHandlerProtocol>& handler) {
-    return [=](const std::string& domain, std::uint64_t categories) {
-        logTunnel("{}, categories: {}", what, categories);
+    return [=, ration = std::make_shared<platform::Ration>()](const std::string& domain, std::uint64_t categories) {
+        if (const auto missing = ration->take())
+            logTunnel("{}, categories: {}{}", what, categories,
+                      *missing ? fmt::format(" (and {} more like this)", *missing) : "");
         handler->handleWebsiteBlocked(domain, categories);
     };
 }

@@ -17,11 +17,7 @@ FilterEventQueue::FilterEventQueue(BlockedCallback callback, std::size_t size)
 
 void FilterEventQueue::Handle(BlockedEvent event) {
     if (event.DomainName == platform::Deployment::current().statusCheckHost) return;
-    std::unique_lock lock(mutex_);
-    const bool isInTime = ration_.take().has_value();
-    lock.unlock();
-    if ((!isInTime || !events_->tryPut(std::move(event))) && !events_->isClosed())
-        engine::log::Warn("filter event queue is full");
+    if (!events_->tryPut(std::move(event)) && !events_->isClosed()) engine::log::Warn("filter event queue is full");
 }
 
 void FilterEventQueue::Close() { events_->close(); }

@@ -2,7 +2,6 @@
 // Carries blocked domains to the host, which may take its time, without holding up the queries.
 
 #include "platform/Channel.h"
-#include "platform/Ration.h"
 #include "platform/Task.h"
 
 namespace engine::dns_filter {
@@ -19,9 +18,8 @@ public:
     /// Up to `size` events wait. The callback runs on the queue's own thread, for one event at a time, in order.
     FilterEventQueue(BlockedCallback callback, std::size_t size);
 
-    /// Never waits: an event for which there is no room is dropped, with a line in the log, and so are those that come
-    /// too fast for a host that takes note of each. So are, without a line, the events of the host by which filtering
-    /// is checked.
+    /// Never waits: an event for which there is no room is dropped, with a line in the log. So are, without one, the
+    /// events of the host by which filtering is checked.
     void Handle(BlockedEvent event);
 
     /// Drops what waits. A callback under way may still run when this returns, but not after the queue's release
@@ -30,8 +28,6 @@ public:
 
 private:
     const std::shared_ptr<platform::Channel<BlockedEvent>> events_;
-    std::mutex mutex_;
-    platform::Ration ration_;
     platform::Task<> delivery_;
 };
 
