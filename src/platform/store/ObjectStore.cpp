@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 namespace platform::store {
 
@@ -70,7 +71,8 @@ Result<std::shared_ptr<ObjectStore>> ObjectStore::open(const Configuration& conf
         return fail("open " + configuration.file.string(), done.error());
     struct statx file{};
     ::statx(AT_FDCWD, configuration.file.c_str(), 0, STATX_INO | STATX_BTIME, &file);
-    const std::uint64_t device = std::uint64_t{file.stx_dev_major} << 32 | file.stx_dev_minor;
+    // As `stat` writes it: programs of the version before, which may still run, listen to that name.
+    const std::uint64_t device = makedev(file.stx_dev_major, file.stx_dev_minor);
     store->file_ = {device, file.stx_ino, file.stx_btime.tv_sec * 1'000'000'000 + file.stx_btime.tv_nsec};
     store->changeName_ = "objects-" + std::to_string(device) + "-" + std::to_string(file.stx_ino);
     return store;
