@@ -203,5 +203,7 @@ TEST_F(ApiTest, EveryOperationIsAskedAndAnsweredAsTheServerKnowsIt) {
         EXPECT_EQ(answer.value_or("no answer"), (*operation)->answer) << name;
         EXPECT_EQ(received.headers.get("Accept"), "application/json");
     }
-    EXPECT_EQ(called, declaredOperations());
+    std::vector<std::string> onlyInOne;
+    std::ranges::set_symmetric_difference(called, declaredOperations(), std::back_inserter(onlyInOne));
+    EXPECT_EQ(onlyInOne, std::vector<std::string>()) << "in a header, but not in `calls`, or the other way round";
 }
