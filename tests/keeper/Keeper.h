@@ -19,7 +19,7 @@ public:
         const int program = static_cast<int>(::syscall(SYS_pidfd_open, ::getpid(), 0));
         if (program < 0) return;
         // No process leaves the namespace of its host name by itself, whatever group, session or parent it moves to:
-        // that tells which ones to kill. Without the right to make one, none are.
+        // that tells which ones to kill. Without the right to make one, only this one is.
         const bool isMarked = ::unshare(CLONE_NEWUTS) == 0;
         const pid_t helper = ::fork();
         if (helper == 0) {
@@ -40,6 +40,8 @@ private:
         pollfd ends[] = {{STDIN_FILENO, POLLIN, 0}, {STDOUT_FILENO, 0, 0}};
         ::poll(ends, 2, -1);
         ::close(STDOUT_FILENO); // whoever reads it waits for its end
+        ::syscall(SYS_pidfd_send_signal, STDIN_FILENO, SIGKILL, nullptr, 0); // it may have lost its reader alone
+        ::poll(ends, 1, -1);
         while (isMarked && killOthers()) ::usleep(1000);
         std::error_code ignored;
         std::filesystem::remove_all(folder, ignored);

@@ -4,6 +4,7 @@
 #include "rig/Process.h"
 
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 
 namespace {
 
@@ -29,6 +30,26 @@ TEST(KeeperTest, EndsWhatAKilledProgramHasLeft) {
     EXPECT_EQ(::read(lives[0], &byte, 1), 0); // nobody holds the other end any more
     EXPECT_TRUE(rig::eventually([&] { return !std::filesystem::exists(folder.path()); }));
     ::close(lives[0]);
+}
+
+// Also one without the right to mark its processes.
+TEST(KeeperTest, EndsAProgramWhoseOutputNobodyReadsAnyMore) {
+    const TemporaryFolder folder;
+    int output[2];
+    ASSERT_EQ(::pipe(output), 0);
+    const pid_t program = ::fork();
+    if (program == 0) {
+        __user_cap_header_struct version{_LINUX_CAPABILITY_VERSION_3, 0};
+        const __user_cap_data_struct none[2]{};
+        ::syscall(SYS_capset, &version, none);
+        ::dup2(output[1], STDOUT_FILENO);
+        ::close(output[0]);
+        Keeper::start(folder.path());
+        while (true) ::pause();
+    }
+    ::close(output[0]);
+    ::close(output[1]);
+    EXPECT_TRUE(rig::eventually([&] { return ::waitpid(program, nullptr, WNOHANG) == program; }));
 }
 
 } // namespace
