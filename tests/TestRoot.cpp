@@ -1,6 +1,7 @@
 // Part of every test program, and of others that make networks: what it writes below the system's root, logs and
 // preferences for instance, goes to a folder of its own instead, and temporary files too. Programs that it starts share
-// that folder, and go with it. The deployment there names no address that belongs to anybody.
+// that folder, and go with it; nobody else's folder is touched. The deployment there names no address that belongs to
+// anybody.
 
 #include "TemporaryFolder.h"
 #include "keeper/Keeper.h"
@@ -14,7 +15,9 @@ namespace {
 struct TestRoot {
     std::optional<TemporaryFolder> folder;
     TestRoot() {
-        if (std::getenv("TELLUN_ROOT")) return;
+        // A test with a process of its own is this program once more, and shares the folder.
+        const char* starter = "TELLUN_TEST_PROCESS";
+        if (const char* process = std::getenv(starter); process && std::atoi(process) == ::getppid()) return;
         sigset_t all, before;
         sigfillset(&all);
         ::sigprocmask(SIG_BLOCK, &all, &before); // for the keeper too; and Ctrl-C finds a folder that is looked after
@@ -23,6 +26,7 @@ struct TestRoot {
         ::sigprocmask(SIG_SETMASK, &before, nullptr);
 
         ::setenv("TELLUN_ROOT", folder->path().c_str(), 1);
+        ::setenv(starter, std::to_string(::getpid()).c_str(), 1);
         const std::filesystem::path temporary = folder->path() / "tmp";
         std::filesystem::create_directories(temporary);
         std::filesystem::permissions(folder->path(), std::filesystem::perms(0755)); // some tests act as another user
