@@ -30,11 +30,8 @@ struct Hosts {
     Hosts() {
         rig::connect(client, "eth0", "10.1.0.2/24", server, "eth0", "10.1.0.1/24");
         // Each datagram crosses the link by itself, as on a real one; by default bundles pass whole.
-        for (const rig::Host* host : {&client, &server}) {
-            int status = 0;
-            const std::string output = host->shell("ethtool -K eth0 tx-udp-segmentation off tso off gro on", &status);
-            if (status != 0) throw std::runtime_error(output);
-        }
+        for (const rig::Host* host : {&client, &server})
+            host->shell("ethtool -K eth0 tx-udp-segmentation off tso off gro on");
     }
     rig::Host client, server;
 };
@@ -118,14 +115,9 @@ std::vector<Scene> allScenes() {
 
 Measurement play(const Scene& scene, const Candidate& candidate, std::chrono::duration<double> duration) {
     const Hosts hosts;
-    if (scene.interfaceMbits) {
-        int status = 0;
-        // As on a usual card: a thousand packets wait when the line is full.
-        const std::string output = hosts.client.shell("tc qdisc add dev eth0 root tbf burst 16k limit 1500000 rate " +
-                                                          std::to_string(scene.interfaceMbits) + "mbit",
-                                                      &status);
-        if (status != 0) throw std::runtime_error(output);
-    }
+    if (scene.interfaceMbits) // as on a usual card: a thousand packets wait when the line is full
+        hosts.client.shell("tc qdisc add dev eth0 root tbf burst 16k limit 1500000 rate " +
+                           std::to_string(scene.interfaceMbits) + "mbit");
     const auto processes = candidate.start(hosts); // the server's end first
     std::vector<pid_t> ids;
     for (const auto& process : processes) ids.push_back(process->id());

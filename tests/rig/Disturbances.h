@@ -21,7 +21,8 @@ inline std::vector<Disturbance> disturbances(const std::string& lease) {
         {"device down", "ip link set tun0 down"},
         {"device removed", "ip link del tun0"},
         {"address removed", "ip addr flush dev tun0"},
-        {"tables emptied", "for t in 17001 17002; do ip route flush table $t; ip -6 route flush table $t; done"},
+        {"tables emptied", // of which one is there
+         "for t in 17001 17002; do ip route flush table $t || true; ip -6 route flush table $t || true; done"},
         {"rules removed", "ip rule del priority 17000; ip -6 rule del priority 17000"},
         {"firewall emptied", "nft flush ruleset"},
         {"a rule before the tunnel's", "ip rule add priority 1 lookup main; sleep 0.1; ip rule del priority 1"},

@@ -104,23 +104,23 @@ std::string Host::shell(const std::string& command, int* status) const {
     std::string output;
     runBody([&] {
         // An ordinary user's path has no /usr/sbin.
-        FILE* pipe = ::popen(("PATH=$PATH:/usr/sbin; { " + command + "\n} 2>&1").c_str(), "re");
+        const std::string start = std::string(status ? "" : "set -e; ") + "PATH=$PATH:/usr/sbin; { ";
+        FILE* pipe = ::popen((start + command + "\n} 2>&1").c_str(), "re");
         if (!pipe) throw std::runtime_error("can't run " + command);
         char buffer[4096];
         while (std::size_t count = ::fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, count);
-        int result = ::pclose(pipe);
-        if (status) *status = WIFEXITED(result) ? WEXITSTATUS(result) : 128 + WTERMSIG(result);
+        const int result = ::pclose(pipe);
+        if (status)
+            *status = WIFEXITED(result) ? WEXITSTATUS(result) : 128 + WTERMSIG(result);
+        else if (result != 0)
+            throw std::runtime_error(command + ": " + output);
     });
     return output;
 }
 
 std::string Host::entrance() const { return "nsenter --net=" + pathOf(namespace_) + " --mount=" + pathOf(files_); }
 
-void Host::ip(const std::string& arguments) const {
-    int status = 0;
-    std::string output = shell("ip " + arguments, &status);
-    if (status != 0) throw std::runtime_error("ip " + arguments + ": " + output);
-}
+void Host::ip(const std::string& arguments) const { shell("ip " + arguments); }
 
 void Host::set(const std::string& setting, const std::string& value) const {
     runBody([&] {

@@ -53,7 +53,8 @@ public:
         }
     }
 
-    /// Runs a shell command here and returns its output, errors included; `status` gets its exit status.
+    /// Runs shell commands here and returns their output, errors included. Throws at the first one that fails, unless
+    /// it says that it may (`… || true`), or `status` is there to get the exit status.
     std::string shell(const std::string& command, int* status = nullptr) const;
 
     /// For setns(2).

@@ -101,7 +101,7 @@ TEST_F(Scenario, SurvivesTheLossOfItsNetworkAndTheChangeToAnotherOne) {
     world.leave("eth0");
     // The session moves after a second at the earliest; this server knows the client by its key, and needn't wait.
     const auto left = std::chrono::steady_clock::now();
-    world.client.shell(std::string("ping -n -i 0.02 -c 1 -w 5 ") + World::web); // repeats until there is an answer
+    world.client.shell("ping -n -i 0.02 -c 1 -w 5 " + std::string(World::web) + " || true"); // until there is an answer
     const std::chrono::duration<double> silence = std::chrono::steady_clock::now() - left;
     EXPECT_LT(silence.count(), 0.9) << world.story();
     EXPECT_EQ(world.traffic(world.serverHost), "") << "in the other network\n" << world.story();
@@ -484,7 +484,7 @@ TEST_F(Scenario, HoldsWhateverOthersDoToTheNetwork) {
     const std::string var = world.root() / "var";
     world.client.shell("mkdir -p " + var + "; mount -t tmpfs -o size=8m tmpfs " + var);
     ASSERT_TRUE(world.connect()) << world.story();
-    world.client.shell("cat /dev/zero > " + var + "/full"); // from now on nothing can be kept there
+    world.client.shell("cat /dev/zero > " + var + "/full || true"); // from now on nothing can be kept there
     auto disturbances = rig::disturbances("198.51.100.50/24");
     disturbances.push_back(
         {"resolver file written in place", "exec 3>/etc/resolv.conf; sleep 0.1; echo nameserver 192.168.7.1 >&3"});

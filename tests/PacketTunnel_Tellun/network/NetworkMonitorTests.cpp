@@ -124,9 +124,7 @@ TEST(NetworkMonitor, FollowsRealLinks) {
 
     // Whatever else is reported shows up in the next line's calls.
     auto after = [&](const rig::Host& host, const std::string& command, int count) {
-        int status = 0;
-        std::string output = host.shell(command, &status);
-        EXPECT_EQ(status, 0) << output;
+        host.shell(command);
         return calls->next(count);
     };
     EXPECT_EQ(after(machine.home, "ip link set eth0 down", 2), "update lost ") << "unplugged";

@@ -54,7 +54,8 @@ TEST_F(TunnelHost, KeepsNamesAndItsOwnAddressFromTheLocalNetwork) {
     Machine machine;
     machine.startTunnel();
     rig::Capture link(machine.router, "eth0");
-    machine.host.shell("dig +tries=1 +time=1 @192.168.7.1 secret.example; dig +tcp +tries=1 +time=1 @192.168.7.1 a.b");
+    for (const char* name : {"secret.example", "+tcp a.b"})
+        machine.host.shell("dig +tries=1 +time=1 @192.168.7.1 " + std::string(name) + " || true");
     for (const auto& packet : link.take()) EXPECT_NE(packet.destinationPort, 53);
     machine.router.ip("route add 10.14.0.2 via 192.168.7.2");
     int status = 0;

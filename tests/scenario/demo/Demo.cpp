@@ -26,7 +26,7 @@ int failed(const World& world, const std::string& what) {
 }
 
 std::string roundTrip(const World& world) {
-    const std::string output = world.client.shell("ping -c 3 -i 0.2 -W 2 " + std::string(World::web));
+    const std::string output = world.client.shell("ping -c 3 -i 0.2 -W 2 " + std::string(World::web) + " || true");
     const auto start = output.find("time="), end = output.find(" ms", start);
     return start == output.npos ? "" : output.substr(start + 5, end - start - 5) + " ms";
 }

@@ -112,7 +112,8 @@ private:
         const auto& [name, command] =
             disturbances[static_cast<std::size_t>(between(0, static_cast<int>(disturbances.size()) - 1))];
         say("    " + name);
-        world_.client.shell(command);
+        int mayFail = 0; // where the tunnel's device is missing just now
+        world_.client.shell(command, &mayFail);
     }
     void rewriteResolverFile() {
         world_.client.shell(

@@ -47,7 +47,6 @@ World::World() {
     rig::connect(gateway, "isp1", "203.0.113.6/30", reserveHost, "eth0", std::string(reserveAddress) + "/30");
     for (const char* address : {"fd07::1/64 dev eth0", "2001:db8:9::1/128 dev lo"})
         gateway.ip("addr add " + std::string(address));
-    client.ip("addr add fd07::2/64 dev eth0");
     gateway.set("net/ipv4/ip_forward", "1");
     serverHost.ip("route add default via 203.0.113.2");
     reserveHost.ip("route add default via 203.0.113.6");
@@ -116,7 +115,8 @@ void World::serveApi(const ApiService& service) {
 }
 
 std::string World::lookUp(const std::string& name) const {
-    return client.shell("dig +short +tries=2 +time=2 " + name + " | grep -v '^;;'"); // which tell of a lost first try
+    // Without the lines that tell of a lost first try.
+    return client.shell("dig +short +tries=2 +time=2 " + name + " | grep -v '^;;' || true");
 }
 
 bool World::connect() {
@@ -150,7 +150,7 @@ bool World::connect() {
 std::filesystem::path World::program() { return TUNNEL_PROGRAM; }
 
 std::string World::run(const std::string& arguments) const {
-    return client.shell("TELLUN_ROOT=" + root_->path().string() + " " TUNNEL_PROGRAM " " + arguments);
+    return client.shell("TELLUN_ROOT=" + root_->path().string() + " " TUNNEL_PROGRAM " " + arguments + " || true");
 }
 
 int World::stop() {
@@ -174,7 +174,8 @@ void World::join(const std::string& interface) const {
     const std::string router = interface == "eth0" ? "192.168.7.1" : "192.168.8.1";
     client.ip("link set " + interface + " up");
     client.ip("route replace default via " + router + " dev " + interface + " metric 100");
-    client.shell("ip addr add fd07::2/64 dev eth0; ip -6 route add default via fd07::1"); // gone with the cable
+    if (interface == "eth0") // gone with the cable
+        client.shell("ip addr replace fd07::2/64 dev eth0; ip -6 route replace default via fd07::1");
     client.shell("echo nameserver " + router + " > /etc/resolv.conf");
 }
 
@@ -216,8 +217,9 @@ bool World::isReachedByNeighbours() const {
     int status = 0;
     for (const char* way : {"eth0 via 192.168.7.2", "eth1 via 192.168.8.2"}) {
         const std::string route = insideAddress() + " dev " + way;
-        gateway.shell("ip route replace " + route + "; ping -c 1 -W 0.3 " + insideAddress(), &status);
-        gateway.shell("ip route del " + route);
+        gateway.ip("route replace " + route);
+        gateway.shell("ping -c 1 -W 0.3 " + insideAddress(), &status);
+        gateway.ip("route del " + route);
         if (status == 0) return true;
     }
     return false;
@@ -241,6 +243,6 @@ std::string World::networkState() const {
 
 std::string World::story() const {
     return (tunnel ? tunnel->output() : "") +
-           client.shell("find " + root_->path().string() + " -name '*.log' -size +0 | xargs -r tail -n 60") +
+           client.shell("find " + root_->path().string() + " -name '*.log' -size +0 | xargs -r tail -n 60 || true") +
            networkState();
 }

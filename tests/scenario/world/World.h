@@ -51,7 +51,7 @@ public:
     bool connect();
     std::optional<rig::Process> tunnel;
     static std::filesystem::path program();
-    /// Runs the program with these arguments beside it; its output.
+    /// Runs the program with these arguments beside it; its output, also when it fails.
     std::string run(const std::string& arguments) const;
     /// Ends the tunnel as its user would; its exit status.
     int stop();
