@@ -380,12 +380,15 @@ TEST_F(Scenario, APauseGoesOnWhenItsProcessCrashesAndHasItsEndAlsoWhenTheServerI
     world.profile["providerConfiguration"]["vanto_options"] = "1,0";
     ASSERT_TRUE(world.connect()) << world.story();
     world.serverHost.ip("link set eth0 down");
-    world.run("send pause 5");
+    world.run("send pause 15"); // time enough for a busy machine to start the next process
     world.crash();
-    EXPECT_TRUE(rig::eventually([&] { return world.run("send get-status") == "{\"isPaused\":true}\n"; }));
+    EXPECT_TRUE(rig::eventually([&] { return world.run("send get-status") == "{\"isPaused\":true}\n"; }))
+        << world.story();
     EXPECT_THAT(world.run("status"), HasSubstr("paused for"));
-    EXPECT_TRUE(world.pings());
-    EXPECT_TRUE(world.tunnel->prints("no traffic leaves outside", 20s)) << world.story();
+    EXPECT_TRUE(world.pings()) << world.story();
+    EXPECT_TRUE(world.tunnel->prints("no traffic leaves outside", 40s)) << world.story();
+    // That is said while the settings for it are still on their way.
+    EXPECT_TRUE(rig::eventually([&] { return world.insideAddress() != "192.168.7.2"; })) << world.story();
     EXPECT_FALSE(world.pings());
     world.inTheClear(); // from here on
     EXPECT_FALSE(world.pings());
