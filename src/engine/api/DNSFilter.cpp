@@ -2,6 +2,7 @@
 #include "engine/api/VPNClient.h"
 #include "engine/api/VPNUtil.h"
 #include "engine/dns-filter/DNSFilterTunnel.h"
+#include "platform/Deployment.h"
 
 #include <fcntl.h>
 
@@ -157,6 +158,21 @@ int DNSTunOff() {
     if (!handle || !handle->tun) return 1;
     replaceFilter(nullptr);
     return 0;
+}
+
+int DNSFilterCheck(DNSFilterOptions* options) {
+    const auto matched = contained([&]() -> Result<std::uint64_t> {
+        const auto filter = newFilter(*options, "new filter", "set credentials");
+        if (!filter) return fail(filter.error());
+        engine::dns::Message request;
+        request.Question = {{platform::Deployment::current().statusCheckHost, engine::dns::A::typeCode, 1}};
+        return (*filter)->LookUp(request);
+    });
+    if (matched) return 0;
+    HostLogger::Error("check dns filter: {}", matched.error().text());
+    if (matched.error().as<platform::http::UntrustedServer>()) return 3;
+    const auto* refused = matched.error().as<engine::dns_filter::RefusedLookup>();
+    return refused && (refused->status == 401 || refused->status == 403) ? 2 : 1;
 }
 
 int DNSFilterSetCredentials(const char* credentials) {

@@ -172,6 +172,10 @@ int DNSTunOn(int descriptor, ResolveOptions* resolve, DNSFilterOptions* filter);
 /* 0 stopped, 1 nothing was running. */
 int DNSTunOff(void);
 
+/* Asks the web-filter service once, as a filter with these options would: 0 it answers, 1 it doesn't, 2 it refuses the
+ * credentials, 3 it can't prove who it is. */
+int DNSFilterCheck(DNSFilterOptions* options);
+
 /* For the filter that is on, in either way. 0 set, or no filter; 2 refused. */
 int DNSFilterSetCredentials(const char* credentials);
 void DNSFilterSetCategories(uint64_t mask);

@@ -51,7 +51,9 @@ Result<blockedResponse> BlockedClient::IsBlocked(const std::string& domain, cons
         transport_->closeIdleConnections(); // they may lead to nowhere too, as after a change of the network
         return fail("http req send", response.error());
     }
-    if (response->status != 200) return fail("got response status code " + std::to_string(response->status));
+    if (response->status != 200)
+        return fail(platform::Error::with(RefusedLookup{response->status},
+                                          "got response status code " + std::to_string(response->status)));
     auto verdict = coding::fromJson<blockedResponse>(platform::textOf(response->body), coding::Rest::ignored);
     if (!verdict) return fail("http resp decode", verdict.error());
     return verdict;

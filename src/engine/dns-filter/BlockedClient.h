@@ -16,6 +16,11 @@ struct blockedResponse {
     CODING_RECORD(blockedResponse, blocked, matched)
 };
 
+/// A detail of the error when the service answers with another status than 200.
+struct RefusedLookup {
+    int status = 0;
+};
+
 /// Safe from any thread; lookups run side by side. Follows no redirect: the credentials would travel along.
 class BlockedClient {
 public:

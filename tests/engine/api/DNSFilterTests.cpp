@@ -82,6 +82,19 @@ TEST(DNSFilterTest, AnswersBlockedNamesWithoutTheServer) {
     EXPECT_EQ(VPNClientDisableDNSFilter(), 1);
 }
 
+TEST(DNSFilterTest, TellsWhyTheServiceCantBeUsed) {
+    FilterService service;
+    DNSFilterOptions options = service.options();
+    options.server_timeout = 1;
+    EXPECT_EQ(DNSFilterCheck(&options), 0);
+    service.server.service.setCredentials("user:another");
+    EXPECT_EQ(DNSFilterCheck(&options), 2);
+    service.server.faults.set({.silent = true});
+    EXPECT_EQ(DNSFilterCheck(&options), 1);
+    options.server_name = "other.example";
+    EXPECT_EQ(DNSFilterCheck(&options), 3);
+}
+
 TEST(DNSFilterTest, ASecondDnsOnlyTunnelTakesTheFirstOnesPlace) {
     FilterService service;
     DNSFilterOptions options = service.options();
