@@ -169,8 +169,11 @@ void TellunMessageHandler::enableWebContentBlocker(const command::EnableWebConte
     // The handler lives as long as the process.
     platform::runInBackground("blocker start", platform::AtExit::abandon, [=, this](const platform::Context& context) {
         platform::Result<> started;
-        if (isPaused()) {
-            started = webContentBlockerManager_->startNonVpnWebContentBlocker(context, command.categories);
+        const auto tunnel = tunnelProvider_.lock();
+        if (tunnel && tunnel->isPaused()) {
+            const platform::Promise<> tried;
+            tunnel->startNonVpnWebContentBlocker(false, [tried](const auto& first) { tried.settle(first); });
+            started = tried.wait(context);
         } else {
             started = webContentBlockerManager_->startVpnWebContentBlocker(
                 packetTunnelInterface_->protocolConfiguration(), command.categories);

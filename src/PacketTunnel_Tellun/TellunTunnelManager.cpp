@@ -52,7 +52,7 @@ void TellunTunnelManager::onSerialQueue(std::function<void()> body, std::functio
 
 void TellunTunnelManager::enter(State next, TunnelState details) {
     std::exchange(nextStep_, {}).cancel();
-    blockerRetry_.cancel();
+    nonVpnStart_.cancel();
     session_->abandon();
     if (next != State::connectingAnew) failures_ = 0;
     {

@@ -30,6 +30,9 @@ public:
     virtual void reconnectTunnel() = 0;
     virtual bool isPaused() const = 0;
     virtual void refreshTunnelNetworkSettingsForWebContentBlocker(std::function<void()> completion) = 0;
+    /// In a pause, with what is to be blocked now; `anew` when what runs is of no use. `tried` hears of the first
+    /// attempt; others follow until the content blocker works.
+    virtual void startNonVpnWebContentBlocker(bool anew, platform::tunnel::Completion tried) = 0;
 };
 
 class TellunTunnelInfoProviding {
@@ -76,6 +79,7 @@ public:
     void reconnectTunnel() override;
     bool isPaused() const override;
     void refreshTunnelNetworkSettingsForWebContentBlocker(std::function<void()> completion) override;
+    void startNonVpnWebContentBlocker(bool anew, platform::tunnel::Completion tried = [](const auto&) {}) override;
     std::optional<std::string> tunnelInterfaceName() const override;
 
     /// Runs `action`, which must not wait, if the VPN is paused. No resume begins meanwhile.
@@ -191,8 +195,6 @@ private:
     void pauseWithoutSettings(std::uint64_t seconds);
     /// `obstacle` to the pause, for the user to read; empty when it ends as it should.
     void endPause(const std::string& obstacle, const std::function<void()>& completion);
-    void startNonVpnWebContentBlocker(bool anew);
-    void retryNonVpnWebContentBlocker();
 
     const Services s_;
     const TunnelSurroundings surroundings_;
@@ -206,10 +208,10 @@ private:
     std::optional<std::string> activationAttemptId_;
     bool isConnectionRecorded_ = false; // the first one since the start
     platform::WorkItem nextStep_; // in this state; see `after`
-    platform::WorkItem blockerRetry_; // in a pause
     platform::WorkItem missingWake_; // from a sleep to its wake
     int failures_ = 0; // to connect anew, in a row
-    TaskBag nonVpnStartTask_; // ended by the blocker itself, and may take a moment to notice
+    platform::Context nonVpnStart_; // of the content blocker, in a pause
+    TaskBag nonVpnStartTask_; // may take a moment to notice its end
 
     mutable std::mutex stateLock_; // of the two below, which other threads read and the serial queue writes
     State state_ = State::starting;

@@ -8,13 +8,14 @@
 
 namespace kestovane {
 
+using namespace std::chrono_literals;
 using platform::Context;
 using platform::Result;
 
 namespace {
 
 constexpr double resumeRetryDelay = 10; // seconds
-constexpr auto blockerRetryDelay = std::chrono::seconds(15);
+constexpr auto blockerRetryDelay = 15s;
 
 } // namespace
 
@@ -57,24 +58,25 @@ void TellunTunnelManager::pauseWithoutSettings(std::uint64_t seconds) {
     }));
 }
 
-void TellunTunnelManager::startNonVpnWebContentBlocker(bool anew) {
-    blockerRetry_.cancel();
-    const auto categories = s_.tunnelPreferences->webContentBlockerCategories.get();
-    if (!s_.tunnelPreferences->isWebContentBlockerEnabled.get() || !categories) return;
-    nonVpnStartTask_.store(
-        platform::Task<>("blocker start", Context(surroundings_.clock),
-                         [blocker = s_.webContentBlockerManager, anew, mask = *categories, queue = serialQueue_,
-                          retry = whileAlive([this] { retryNonVpnWebContentBlocker(); })](const Context& context) {
-                             if (anew) blocker->stopNonVpnWebContentBlocker();
-                             if (!blocker->startNonVpnWebContentBlocker(context, mask)) queue->async(retry);
-                         }));
-}
-
-/// The service may be out of reach until the user has signed in to the network.
-void TellunTunnelManager::retryNonVpnWebContentBlocker() {
-    if (!isPaused()) return;
-    blockerRetry_.cancel();
-    blockerRetry_ = serialQueue_->after(blockerRetryDelay, whileAlive([this] { startNonVpnWebContentBlocker(false); }));
+void TellunTunnelManager::startNonVpnWebContentBlocker(bool anew, Completion tried) {
+    onSerialQueue(
+        [this, anew, tried] {
+            nonVpnStart_.cancel();
+            const auto categories = s_.tunnelPreferences->webContentBlockerCategories.get();
+            const bool isWanted = s_.tunnelPreferences->isWebContentBlockerEnabled.get() && categories;
+            if (state_ != State::paused || !isWanted) return tried({});
+            if (anew) s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
+            nonVpnStart_ = Context(surroundings_.clock);
+            const auto start = [tried, categories, blocker = s_.webContentBlockerManager](const Context& context) {
+                auto started = blocker->startNonVpnWebContentBlocker(context, *categories);
+                tried(started);
+                // The service may be out of reach until the user has signed in to the network.
+                while (!started && context.sleep(blockerRetryDelay))
+                    started = blocker->startNonVpnWebContentBlocker(context, *categories);
+            };
+            nonVpnStartTask_.store(platform::Task<>("blocker start", nonVpnStart_, start));
+        },
+        [tried] { tried({}); });
 }
 
 void TellunTunnelManager::pauseDidEnd() {

@@ -117,7 +117,7 @@ Result<> TellunWebContentBlockerManager::startNonVpnWebContentBlocker(const Cont
     const Context start = context.withCancel();
     {
         std::lock_guard guard(mutex_);
-        if (!tunnelPreferences_->isWebContentBlockerEnabled.get()) return {}; // switched off meanwhile
+        if (start.done() || !tunnelPreferences_->isWebContentBlockerEnabled.get()) return {}; // meanwhile
         if (nonVpnStart_) nonVpnStart_->cancel();
         nonVpnStart_ = start;
     }

@@ -88,6 +88,8 @@ TEST_F(TunnelManagerTest, APauseEndsByItselfOrByCommand) {
     engine.dnsTunOn = 2; // the filter does not start: its settings go too
     manager->pauseVPN(3600);
     EXPECT_EQ(traffic(), "direct");
+    engine.dnsTunOn = 0; // after a sign-in, say
+    EXPECT_EQ(traffic(), "direct, names filtered");
 }
 
 TEST_F(TunnelManagerTest, APauseHasItsEndAlsoOnAFullDisk) {
