@@ -110,11 +110,12 @@ NetworkSettings DNSProxyPacketTunnelManager::makeTunnelNetworkSettings() const {
 std::string DNSProxyPacketTunnelManager::serverUrl() const { return Constants::DNSProxy::filterApiUrl(); }
 
 WebContentBlockerFilterEndpoint
-DNSProxyPacketTunnelManager::makeFilterEndpoint(const TunnelPreferencesProtocol& preferences) const {
+DNSProxyPacketTunnelManager::makeFilterEndpoint(const TunnelPreferencesProtocol& preferences,
+                                                const std::optional<std::string>& address) const {
     const auto host = filterHost();
     if (!host) return {serverUrl(), std::nullopt, "no host in " + serverUrl()};
     if (platform::parseIPv4(*host)) return {serverUrl(), std::nullopt, *host + " is already an address"};
-    for (const std::string& address : preferences.webContentBlockerFilterApiIps.get())
+    for (const std::string& address : address ? std::vector{*address} : preferences.webContentBlockerFilterApiIps.get())
         if (platform::parseIPv4(address))
             return {"https://" + address, host,
                     "addressing " + address + " with SNI " + *host + ", supplied by the app"};

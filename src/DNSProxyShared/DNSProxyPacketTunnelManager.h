@@ -32,7 +32,10 @@ public:
     virtual platform::Result<std::string>
     getSupportedSystemDNSAddress(const platform::Context& context,
                                  const TunnelPreferencesProtocol& preferences) const = 0;
-    virtual WebContentBlockerFilterEndpoint makeFilterEndpoint(const TunnelPreferencesProtocol& preferences) const = 0;
+    /// At `address`, or at one of those in the preferences.
+    virtual WebContentBlockerFilterEndpoint
+    makeFilterEndpoint(const TunnelPreferencesProtocol& preferences,
+                       const std::optional<std::string>& address = std::nullopt) const = 0;
 };
 
 /// Safe from any thread.
@@ -43,7 +46,8 @@ public:
     platform::Result<std::string>
     getSupportedSystemDNSAddress(const platform::Context& context,
                                  const TunnelPreferencesProtocol& preferences) const override;
-    WebContentBlockerFilterEndpoint makeFilterEndpoint(const TunnelPreferencesProtocol& preferences) const override;
+    WebContentBlockerFilterEndpoint makeFilterEndpoint(const TunnelPreferencesProtocol& preferences,
+                                                       const std::optional<std::string>& address) const override;
 
     /// Where the system's resolver asks, in its order. Never the blocker itself.
     virtual std::vector<std::string> systemDnsServers() const;

@@ -26,6 +26,10 @@ Reply encoded(const T& reply) {
     return Bytes(json.begin(), json.end());
 }
 
+Reply outcome(const platform::Result<>& result) {
+    return result ? std::nullopt : encoded(TellunTunnelMessageError(CommandFailure{result.error().text()}));
+}
+
 Reply status(bool isPaused) { return encoded(TellunTunnelVPNStatusResponse{isPaused}); }
 
 /// Keeps a secret under the extension's own name, and returns the reference to it.
@@ -103,17 +107,28 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
                 reply({});
             },
             [&](const command::SavePasswordRef& save) { reply(savePasswordRef(save.password)); },
-            [&](const command::EnableWebContentBlocker& enable) { enableWebContentBlocker(enable, completionHandler); },
+            [&](const command::EnableWebContentBlocker& enable) {
+                // The handler lives as long as the process.
+                platform::runInBackground("blocker start", platform::AtExit::abandon,
+                                          [=, this, changes = blockerChanges_.load()](const auto& context) {
+                                              const auto enabled = enableWebContentBlocker(enable, changes, context);
+                                              if (completionHandler) completionHandler(outcome(enabled));
+                                          });
+            },
             [&](const command::DisableWebContentBlocker&) {
                 // Before or after the change: a pause or resume may begin meanwhile.
                 const bool wasPaused = isPaused();
-                tunnelPreferences_->isWebContentBlockerEnabled.set(false);
+                const auto kept = keepBlocker({{tunnelPreferences_->isWebContentBlockerEnabled.key(), false}});
+                if (!kept) return reply(outcome(kept));
                 if (!wasPaused && !isPaused()) return webContentBlockerManager_->stopVpnWebContentBlocker(changed);
                 webContentBlockerManager_->stopNonVpnWebContentBlocker();
                 reply({});
             },
             [&](const command::UpdateWebContentBlockerCategories& update) {
-                tunnelPreferences_->webContentBlockerCategories.set(update.categories);
+                auto kept = webContentBlockerManager_->checkIsOn();
+                if (kept)
+                    kept = keepBlocker({{tunnelPreferences_->webContentBlockerCategories.key(), update.categories}});
+                if (!kept) return reply(outcome(kept));
                 if (isPaused())
                     webContentBlockerManager_->updateNonVpnWebContentBlockerCategories(update.categories);
                 else if (webContentBlockerManager_->updateVpnWebContentBlockerCategories(update.categories, changed))
@@ -154,37 +169,48 @@ Reply TellunMessageHandler::saveWebContentBlockerCredentials(const WebContentBlo
     return std::nullopt;
 }
 
-void TellunMessageHandler::enableWebContentBlocker(const command::EnableWebContentBlocker& command,
-                                                   ReplyHandler completionHandler) {
-    tunnelPreferences_->isWebContentBlockerEnabled.set(true);
-    tunnelPreferences_->webContentBlockerCategories.set(command.categories);
-    if (command.filterApiAddress) tunnelPreferences_->webContentBlockerFilterApiIps.set({*command.filterApiAddress});
-    if (!tunnelPreferences_->isWebContentBlockerEnabled.get()) { // the disk is full
-        if (completionHandler)
-            completionHandler(encoded(TellunTunnelMessageError(
-                CommandFailure{"web content isn't blocked: this can't be kept; the log tells why"})));
-        return;
-    }
+// MARK: the content blocker
 
-    // The handler lives as long as the process.
-    platform::runInBackground("blocker start", platform::AtExit::abandon, [=, this](const platform::Context& context) {
-        platform::Result<> started;
-        const auto tunnel = tunnelProvider_.lock();
-        if (tunnel && tunnel->isPaused()) {
-            const platform::Promise<> tried;
-            tunnel->startNonVpnWebContentBlocker(false, [tried](const auto& first) { tried.settle(first); });
-            started = tried.wait(context);
-        } else {
-            started = webContentBlockerManager_->startVpnWebContentBlocker(
-                packetTunnelInterface_->protocolConfiguration(), command.categories);
-            platform::Promise<> refreshed;
-            refreshNames([refreshed] { refreshed.resolve(); });
-            refreshed.wait(context.withTimeout(longestNameFlush));
-        }
-        if (completionHandler)
-            completionHandler(started ? std::nullopt
-                                      : encoded(TellunTunnelMessageError(CommandFailure{started.error().text()})));
-    });
+platform::Result<> TellunMessageHandler::enableWebContentBlocker(const command::EnableWebContentBlocker& command,
+                                                                 int changesBefore, const platform::Context& context) {
+    const auto tunnel = tunnelProvider_.lock();
+    // Before that, the question would leave beside the tunnel, or not at all.
+    if (!tunnel || !(tunnel->isPaused() || tunnel->isConnected()))
+        return platform::fail("web content can be blocked once the VPN is connected");
+    const auto profile = packetTunnelInterface_->protocolConfiguration();
+    if (auto answered = webContentBlockerManager_->checkService(profile, command.filterApiAddress); !answered)
+        return answered;
+
+    platform::store::Preferences::Values values = {
+        {tunnelPreferences_->isWebContentBlockerEnabled.key(), true},
+        {tunnelPreferences_->webContentBlockerCategories.key(), command.categories}};
+    if (command.filterApiAddress)
+        values.emplace_back(tunnelPreferences_->webContentBlockerFilterApiIps.key(),
+                            platform::PropertyList{*command.filterApiAddress});
+    if (auto kept = keepBlocker(values, changesBefore); !kept) return kept;
+
+    if (tunnel->isPaused()) {
+        const platform::Promise<> tried;
+        tunnel->startNonVpnWebContentBlocker(false, [tried](const auto& started) { tried.settle(started); });
+        return tried.wait(context);
+    }
+    auto started = webContentBlockerManager_->startVpnWebContentBlocker(profile, command.categories);
+    platform::Promise<> refreshed;
+    refreshNames([refreshed] { refreshed.resolve(); });
+    refreshed.wait(context.withTimeout(longestNameFlush));
+    return started;
+}
+
+platform::Result<> TellunMessageHandler::keepBlocker(const platform::store::Preferences::Values& values,
+                                                     std::optional<int> changesBefore) {
+    std::lock_guard guard(blockerMutex_);
+    if (changesBefore && changesBefore != blockerChanges_)
+        return platform::fail("a later command has changed the web content blocker");
+    const auto& store = tunnelPreferences_->isWebContentBlockerEnabled.userDefaults();
+    const auto kept = store ? store->set(values) : platform::fail("no settings can be kept");
+    if (!kept) return platform::fail("the web content blocker stays as it was", kept.error());
+    ++blockerChanges_;
+    return {};
 }
 
 } // namespace kestovane

@@ -6,8 +6,8 @@
 
 namespace kestovane {
 
-/// Works on the thread that delivers a message. Most answers come before it returns; those to a resume and to the start
-/// of the content blocker come when these are done, on another thread.
+/// Works on the thread that delivers a message. Most answers come before it returns; those to a resume and about the
+/// content blocker come when these are done, on another thread.
 class TellunMessageHandler {
 public:
     using Reply = std::optional<platform::Bytes>;
@@ -29,7 +29,11 @@ private:
     void refreshNames(std::function<void()> completion = {}) const;
     Reply savePasswordRef(const std::string& password) const;
     Reply saveWebContentBlockerCredentials(const WebContentBlockerAccountRefRequest& request) const;
-    void enableWebContentBlocker(const command::EnableWebContentBlocker& command, ReplyHandler completionHandler);
+    platform::Result<> enableWebContentBlocker(const command::EnableWebContentBlocker& command, int changesBefore,
+                                               const platform::Context& context);
+    /// Keeps all of it, or nothing; nothing either once there have been other changes than `changesBefore`.
+    platform::Result<> keepBlocker(const platform::store::Preferences::Values& values,
+                                   std::optional<int> changesBefore = std::nullopt);
 
     std::weak_ptr<TellunTunnelPauseHandling> tunnelProvider_;
     std::weak_ptr<TellunTunnelInfoProviding> tunnelInfoProvider_;
@@ -38,6 +42,9 @@ private:
     std::shared_ptr<TellunWebContentBlockerManagerProtocol> webContentBlockerManager_;
     std::shared_ptr<PacketTunnelInterfacing> packetTunnelInterface_;
     std::shared_ptr<TunnelPreferencesProtocol> tunnelPreferences_;
+
+    std::mutex blockerMutex_;
+    std::atomic<int> blockerChanges_ = 0; // that were kept
 };
 
 } // namespace kestovane

@@ -88,4 +88,27 @@ void TellunNonVPNWCBAdapter::invalidateWebContentBlockerCache() {
     logTunnel("DNSFilterInvalidateCache called");
 }
 
+// Not on the queue: a silent service would hold up the others.
+platform::Result<> TellunNonVPNWCBAdapter::checkService(const std::string& credentials, const std::string& serverUrl,
+                                                        const std::optional<std::string>& serverName) {
+    DNSFilterOptions filter{};
+    filter.server_url = serverUrl.c_str();
+    filter.server_name = serverName ? serverName->c_str() : nullptr;
+    filter.credentials = credentials.c_str();
+    const int status = DNSFilterCheck(&filter);
+    if (status == 0) return {};
+    logTunnelError("DNSFilterCheck of {} failed with status: {}", serverUrl, status);
+    switch (status) {
+    case 2:
+        return platform::fail("the web content filter refuses the username or password in the profile, "
+                              "webContentBlockerAccount");
+    case 3:
+        return platform::fail("this machine doesn't trust the certificate of the web content filter, " + serverUrl +
+                              "; the network may want a sign-in first");
+    default:
+        return platform::fail("the web content filter doesn't answer at " + serverUrl +
+                              "; enable-blocker takes its ADDRESS, deployment.conf its webFilterUrl");
+    }
+}
+
 } // namespace kestovane

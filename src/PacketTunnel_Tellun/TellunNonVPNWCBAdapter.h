@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/Error.h"
 #include "platform/Queue.h"
 
 #include <memory>
@@ -18,6 +19,9 @@ public:
     virtual std::int32_t stopWebContentBlocker() = 0;
     virtual void updateCategories(std::uint64_t categories) = 0;
     virtual void invalidateWebContentBlockerCache() = 0;
+    /// Asks the filter's service once, in the VPN as well. The error's text is for the user.
+    virtual platform::Result<> checkService(const std::string& credentials, const std::string& serverUrl,
+                                            const std::optional<std::string>& serverName) = 0;
 };
 
 /// Safe from any thread; engine calls run one at a time. One instance serves the process.
@@ -35,6 +39,8 @@ public:
     std::int32_t stopWebContentBlocker() override;
     void updateCategories(std::uint64_t categories) override;
     void invalidateWebContentBlockerCache() override;
+    platform::Result<> checkService(const std::string& credentials, const std::string& serverUrl,
+                                    const std::optional<std::string>& serverName) override;
 
 private:
     std::shared_ptr<WebsiteBlockedHandler> websiteBlockedHandler_;

@@ -77,6 +77,11 @@ bool TellunTunnelManager::isPaused() const {
     return whilePaused([] {});
 }
 
+bool TellunTunnelManager::isConnected() const {
+    std::lock_guard guard(stateLock_);
+    return isAtRest() || state_ == State::reconnecting;
+}
+
 std::optional<std::string> TellunTunnelManager::tunnelInterfaceName() const {
     std::lock_guard guard(stateLock_);
     return tunnelInterfaceNameStorage_;

@@ -29,6 +29,8 @@ public:
     virtual void resumeVPN(std::function<void()> completion) = 0;
     virtual void reconnectTunnel() = 0;
     virtual bool isPaused() const = 0;
+    /// Also while nothing answers, or the session is being renewed.
+    virtual bool isConnected() const = 0;
     virtual void refreshTunnelNetworkSettingsForWebContentBlocker(std::function<void()> completion) = 0;
     /// In a pause, with what is to be blocked now; `anew` when what runs is of no use. `tried` hears of the first
     /// attempt; others follow until the content blocker works.
@@ -78,6 +80,7 @@ public:
     void resumeVPN(std::function<void()> completion = {}) override;
     void reconnectTunnel() override;
     bool isPaused() const override;
+    bool isConnected() const override;
     void refreshTunnelNetworkSettingsForWebContentBlocker(std::function<void()> completion) override;
     void startNonVpnWebContentBlocker(bool anew, platform::tunnel::Completion tried = [](const auto&) {}) override;
     std::optional<std::string> tunnelInterfaceName() const override;

@@ -38,6 +38,21 @@ TellunWebContentBlockerManager::TellunWebContentBlockerManager(
     logTunnel("WCB TellunWebContentBlockerManager initialized");
 }
 
+Result<> TellunWebContentBlockerManager::checkService(const Configuration& protocolConfiguration,
+                                                      const std::optional<std::string>& address) {
+    const auto credentials = credentialsBuilder_->getCredentials(protocolConfiguration);
+    if (!credentials) return fail(noAccount);
+    const auto endpoint = dnsProxyTunnelManager_->makeFilterEndpoint(*tunnelPreferences_, address);
+    return nonVpnAdapter_->checkService(*credentials, endpoint.serverUrl, endpoint.serverName);
+}
+
+Result<> TellunWebContentBlockerManager::checkIsOn() const {
+    if (!tunnelPreferences_->isWebContentBlockerEnabled.get())
+        return fail("web content isn't blocked; enable-blocker begins it");
+    if (!credentialsBuilder_->getCredentials(packetTunnelInterface_->protocolConfiguration())) return fail(noAccount);
+    return {};
+}
+
 // MARK: in the VPN
 
 Result<> TellunWebContentBlockerManager::startVpnWebContentBlocker(const Configuration& protocolConfiguration,
@@ -139,9 +154,10 @@ Result<> TellunWebContentBlockerManager::startNonVpnWebContentBlocker(const Cont
                 logTunnelError("WCB rollback setTunnelNetworkSettings(nil) failed: {}", cleared.error().text());
         });
     }
-    const bool isOutOfReach = started.error().is(DNSProxyError::ipv6NetworkNotSupported);
+    const bool isOutOfReach = started.error().is(DNSProxyError::ipv6NetworkNotSupported) ||
+                              started.error().is(DNSProxyError::systemDNSAddressNotFound);
     return fail("web content isn't blocked in the pause",
-                isOutOfReach ? platform::Error("the filter's service can't be reached") : started.error());
+                isOutOfReach ? platform::Error("the network doesn't lead to the filter's service") : started.error());
 }
 
 Result<> TellunWebContentBlockerManager::startWithoutVpn(const Context& start, std::int64_t categories,

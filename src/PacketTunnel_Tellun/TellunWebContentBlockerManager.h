@@ -26,6 +26,9 @@ public:
         return true;
     };
 
+    platform::Result<> checkIsOn() const override;
+    platform::Result<> checkService(const Configuration& protocolConfiguration,
+                                    const std::optional<std::string>& address) override;
     platform::Result<> startVpnWebContentBlocker(const Configuration& protocolConfiguration,
                                                  std::int64_t categories) override;
     void stopVpnWebContentBlocker(platform::Closure done) override;

@@ -54,21 +54,50 @@ TEST_F(MessageHandlerTest, AnswersEachCommand) {
     EXPECT_EQ(traffic(), "vpn");
 }
 
-TEST_F(MessageHandlerTest, ABlockerThatDoesNotStartIsAnError) {
-    const std::string enable = R"({"enableWebContentBlocker":{"_0":12}})";
-    const auto isFailure = testing::StartsWith(R"({"commandFailure":{"_0":"web content isn't blocked)");
+TEST_F(MessageHandlerTest, WhatTheBlockerCantDoIsAnErrorAndChangesNothing) {
+    const std::string enable = R"({"enableWebContentBlocker":{"_0":12,"filterApiAddress":"192.0.2.9"}})";
+    const std::string update = R"({"updateWebContentBlockerCategories":{"_0":8}})";
+    const auto isFailure = testing::StartsWith(R"({"commandFailure":)");
+    preferences->webContentBlockerFilterApiIps.set({"192.0.2.7"});
     EXPECT_THAT(send(enable), isFailure) << "without a connection";
     start();
+    EXPECT_THAT(send(update), isFailure) << "while it is off";
+    engine.filterCheck = 1;
+    EXPECT_THAT(send(enable), isFailure) << "with a silent service";
+    EXPECT_FALSE(preferences->isWebContentBlockerEnabled.get());
+    EXPECT_EQ(preferences->webContentBlockerFilterApiIps.get(), std::vector<std::string>{"192.0.2.7"});
+
+    engine.filterCheck = 0;
+    EXPECT_EQ(send(R"({"enableWebContentBlocker":{"_0":3}})"), "none");
+    EXPECT_EQ(send(R"({"enableWebContentBlocker":{"_0":4}})"), "none");
     hasFilterAccount = false;
-    EXPECT_THAT(send(enable), isFailure);
-    send(R"({"pause":{"seconds":300}})");
-    EXPECT_THAT(send(enable), isFailure);
+    for (const auto& command : {enable, update}) EXPECT_THAT(send(command), isFailure) << "without an account";
     hasFilterAccount = true;
+    {
+        const FullDisk full;
+        for (const auto& command : {enable, update, std::string(R"({"disableWebContentBlocker":{}})")})
+            EXPECT_THAT(send(command), isFailure) << "on a full disk: " << command;
+    }
+    EXPECT_TRUE(engine.isFiltering && preferences->isWebContentBlockerEnabled.get());
+    EXPECT_EQ(engine.categories, 4);
+    EXPECT_EQ(preferences->webContentBlockerCategories.get(), 4);
+
+    send(R"({"pause":{"seconds":300}})");
     engine.dnsTunOn = 2;
-    EXPECT_THAT(send(enable), isFailure);
+    EXPECT_THAT(send(enable), isFailure) << "in a pause";
     engine.dnsTunOn = 0;
     EXPECT_EQ(send(enable), "none");
     EXPECT_EQ(traffic(), "direct, names filtered");
+}
+
+TEST_F(MessageHandlerTest, ABlockerThatIsDisabledWhileItsServiceIsAskedStaysOff) {
+    start();
+    engine.during = [this](const auto& function) {
+        if (function == "check") tell(R"({"disableWebContentBlocker":{}})");
+    };
+    EXPECT_THAT(send(R"({"enableWebContentBlocker":{"_0":4}})"), testing::StartsWith(R"({"commandFailure":)"));
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_FALSE(engine.isFiltering || preferences->isWebContentBlockerEnabled.get());
 }
 
 TEST_F(MessageHandlerTest, SecretsGoIntoTheKeychain) {

@@ -86,6 +86,7 @@ int DiscoverMTU(const char*, int, ConnCallback) {
 int VPNClientEnableDNSFilter(DNSFilterOptions* options) {
     engine->called("filter");
     if (!engine->isConnected) return 1;
+    if (engine->isFiltering) return 3;
     engine->categories = static_cast<std::int64_t>(options->categories);
     engine->isFiltering = true;
     return 0;
@@ -100,6 +101,10 @@ int DNSTunOn(int, ResolveOptions*, DNSFilterOptions* options) {
 int DNSTunOff() {
     engine->called("tunOff");
     return engine->isDnsOnly.exchange(false) ? 0 : 1;
+}
+int DNSFilterCheck(DNSFilterOptions*) {
+    engine->called("check");
+    return engine->filterCheck;
 }
 int DNSFilterSetCredentials(const char*) { return 0; }
 void DNSFilterSetCategories(uint64_t mask) { engine->categories = static_cast<std::int64_t>(mask); }

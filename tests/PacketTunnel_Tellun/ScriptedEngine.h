@@ -20,7 +20,7 @@ struct ScriptedEngine {
     std::atomic<int> connectResult = 1, reconnectResult = 1, isNetworkAvailable = 1, checkSelfhealing = 0;
     /// The next so many connects and reconnects fail.
     std::atomic<int> failures = 0;
-    std::atomic<int> linkMTU = 1440, dnsTunOn = 0;
+    std::atomic<int> linkMTU = 1440, dnsTunOn = 0, filterCheck = 0;
     std::atomic<int> transport = 2;
     /// Runs while the engine is at work on a call, such as "connect".
     std::function<void(const std::string& function)> during = [](const auto&) {};

@@ -45,6 +45,9 @@ struct DnsOnlyAdapter final : TellunNonVPNWCBAdapterProtocol {
     std::int32_t stopWebContentBlocker() override { return DNSTunOff(); }
     void updateCategories(std::uint64_t categories) override { DNSFilterSetCategories(categories); }
     void invalidateWebContentBlockerCache() override {}
+    Result<> checkService(const std::string&, const std::string&, const std::optional<std::string>&) override {
+        return DNSFilterCheck(nullptr) == 0 ? Result<>() : platform::fail("the filter doesn't answer");
+    }
 };
 
 struct NoService final : DAREServiceProtocol {

@@ -8,7 +8,9 @@
 #include "ScriptedEngine.h"
 #include "clock/VirtualClock.h"
 
+#include <csignal>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 namespace kestovane {
 
@@ -63,6 +65,21 @@ struct FakeSdnManager final : TunnelSDNManager {
     void wake(const std::optional<std::string>&) override { isRunning = true; }
     void stop() override { isRunning = false; }
     std::atomic<bool> isRunning = false;
+};
+
+/// While there is one, no file of this process takes anything more.
+class FullDisk {
+public:
+    FullDisk() {
+        ::signal(SIGXFSZ, SIG_IGN);
+        ::getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit nothing{0, before_.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &nothing);
+    }
+    ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &before_); }
+
+private:
+    rlimit before_{};
 };
 
 struct TunnelFixture : testing::Test {

@@ -2,9 +2,7 @@
 
 #include "KRModels/connection/VpnSettingsKey.h"
 
-#include <csignal>
 #include <random>
-#include <sys/resource.h>
 
 namespace kestovane {
 
@@ -13,21 +11,6 @@ using testing::Contains;
 using testing::Pair;
 
 struct TunnelManagerTest : TunnelFixture {};
-
-/// While there is one, no file of this process takes anything more.
-class FullDisk {
-public:
-    FullDisk() {
-        ::signal(SIGXFSZ, SIG_IGN);
-        ::getrlimit(RLIMIT_FSIZE, &before_);
-        const rlimit nothing{0, before_.rlim_max};
-        ::setrlimit(RLIMIT_FSIZE, &nothing);
-    }
-    ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &before_); }
-
-private:
-    rlimit before_{};
-};
 
 // MARK: start
 

@@ -427,6 +427,9 @@ TEST_F(Scenario, BlocksWebContentInTheVpnAndInItsPause) {
     EXPECT_EQ(world.lookUp("bad.example"), blocked) << world.story();
     EXPECT_EQ(world.lookUp("good.example"), good);
     EXPECT_EQ(world.lookUp("-t AAAA bad.example"), "::1\n");
+    world.filter.setCategories("worse.example", 8);
+    EXPECT_EQ(world.run("send enable-blocker 12"), ""); // while it is at work
+    EXPECT_EQ(world.lookUp("worse.example"), blocked) << world.story();
     EXPECT_THAT(world.client.shell("getent ahostsv4 good.example"), HasSubstr("192.0.2.1"));
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
     EXPECT_EQ(world.inTheClear(), "");
