@@ -50,18 +50,25 @@ void TellunTunnelManager::onSerialQueue(std::function<void()> body, std::functio
     });
 }
 
-void TellunTunnelManager::enter(State next, TunnelState details) {
+void TellunTunnelManager::enter(State next, const TunnelState& details) {
+    change(next);
+    if (next != State::stopped) tellHost(details); // it knows of that
+}
+
+void TellunTunnelManager::change(State next) {
     std::exchange(nextStep_, {}).cancel();
     nonVpnStart_.cancel();
     session_->abandon();
     if (next != State::connectingAnew) failures_ = 0;
-    {
-        std::lock_guard guard(stateLock_);
-        state_ = next;
-    }
-    if (next == State::stopped) return; // as the host knows
+    std::lock_guard guard(stateLock_);
+    state_ = next;
+}
+
+void TellunTunnelManager::tellHost(TunnelState details) {
     using Kind = TunnelState::Kind;
-    details.kind = next == State::connected ? Kind::connected : next == State::paused ? Kind::paused : Kind::connecting;
+    details.kind = state_ == State::connected ? Kind::connected
+                   : state_ == State::paused  ? Kind::paused
+                                              : Kind::connecting;
     s_.packetTunnelInterface->stateDidChange(details);
 }
 

@@ -137,7 +137,9 @@ private:
         stopped,
     };
     /// What the state before had under way or planned belongs to the past. The host hears of the change.
-    void enter(State next, platform::tunnel::TunnelState details = {});
+    void enter(State next, const platform::tunnel::TunnelState& details = {});
+    void change(State next);
+    void tellHost(platform::tunnel::TunnelState details);
     /// Whether there is a session and no reconnect under way.
     bool isAtRest() const { return state_ == State::connected || state_ == State::doubtful; }
     /// The host may wait with the start, after a loss. It hears that the user wants the VPN.

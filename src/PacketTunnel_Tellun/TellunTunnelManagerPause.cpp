@@ -103,8 +103,9 @@ void TellunTunnelManager::endPause(const std::string& obstacle, const std::funct
     // While it is still paused: afterwards the blocker leaves the network settings to the VPN.
     if (s_.tunnelPreferences->isWebContentBlockerEnabled.get())
         s_.webContentBlockerManager->stopNonVpnWebContentBlocker();
-    enter(session_->context() ? State::connectingAnew : State::starting, {.obstacle = obstacle});
-    session_->keepTrafficIn(whileAlive([this, completion](const Result<>& kept) {
+    change(session_->context() ? State::connectingAnew : State::starting);
+    session_->keepTrafficIn(whileAlive([this, obstacle, completion](const Result<>& kept) {
+        if (kept) tellHost({.obstacle = obstacle}); // that no traffic leaves any more
         if (!kept && !TunnelSession::isPast(kept)) {
             logTunnelError("Resume: failed to apply settings: {}", kept.error().text());
             // Traffic still leaves outside the VPN, and whoever asks must hear it.

@@ -29,8 +29,7 @@ void TellunTunnelManager::reconnectTunnel() {
 }
 
 void TellunTunnelManager::startNow() {
-    if (state_ == State::starting && !session_->context())
-        s_.packetTunnelInterface->stateDidChange({.kind = platform::tunnel::TunnelState::Kind::connecting});
+    if (state_ == State::starting && !session_->context()) tellHost({});
 }
 
 void TellunTunnelManager::scheduleReconnect() {
