@@ -53,7 +53,7 @@ Result<> setBuffer(int socket, int option, const char* name, const Logger& logge
 void warnOfSmallBuffers(const platform::Error& error) {
     static const bool warned = [&] {
         if (!isTrueInEnvironment("VEXNORA_DISABLE_RECEIVE_BUFFER_WARNING"))
-            writeProcessLog(error.text() + ". See README.md, \"QUIC diagnostics\", for details.");
+            writeProcessLog(error.text() + ". See docs/installation.md, \"QUIC diagnostics\", for details.");
         return true;
     }();
     (void)warned;

@@ -51,7 +51,7 @@ LogLevel readLoggingEnv(const char* value) {
     if (level == "error") return LogLevel::Error;
     if (level == "info") return LogLevel::Info;
     if (level == "debug") return LogLevel::Debug;
-    std::fputs("invalid vexnora log level, see README.md, \"QUIC diagnostics\"\n", stderr);
+    std::fputs("invalid vexnora log level, see docs/installation.md, \"QUIC diagnostics\"\n", stderr);
     return LogLevel::Nothing;
 }
 
