@@ -18,6 +18,7 @@ using Reply = TellunMessageHandler::Reply;
 namespace {
 
 constexpr auto longestNameFlush = 2s;
+constexpr auto longestFilterChange = 1s; // for the user; the engine may be busy with a silent server
 constexpr auto settingsDelay = 3s; // the application may still be changing its mind
 
 template <class T>
@@ -64,9 +65,16 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
     }
     logTunnel("Received {} command", description(*received));
     const auto tunnel = tunnelProvider_.lock();
-    const auto changed = [this, completionHandler] { // the names that are blocked in the VPN
-        refreshNames();
-        if (completionHandler) completionHandler({});
+    const auto whenChanged = [this, completionHandler] { // the names that are blocked in the VPN
+        const platform::Promise<> changed;
+        changed.timeout(platform::Queue::main(), longestFilterChange, platform::ErrDeadlineExceeded)
+            .then([completionHandler](const auto&) {
+                if (completionHandler) completionHandler({});
+            });
+        return [this, changed] {
+            refreshNames();
+            changed.resolve();
+        };
     };
     std::visit(
         platform::Overloaded{
@@ -120,7 +128,8 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
                 const bool wasPaused = isPaused();
                 const auto kept = keepBlocker({{tunnelPreferences_->isWebContentBlockerEnabled.key(), false}});
                 if (!kept) return reply(outcome(kept));
-                if (!wasPaused && !isPaused()) return webContentBlockerManager_->stopVpnWebContentBlocker(changed);
+                if (!wasPaused && !isPaused())
+                    return webContentBlockerManager_->stopVpnWebContentBlocker(whenChanged());
                 webContentBlockerManager_->stopNonVpnWebContentBlocker();
                 reply({});
             },
@@ -129,10 +138,10 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
                 if (kept)
                     kept = keepBlocker({{tunnelPreferences_->webContentBlockerCategories.key(), update.categories}});
                 if (!kept) return reply(outcome(kept));
-                if (isPaused())
-                    webContentBlockerManager_->updateNonVpnWebContentBlockerCategories(update.categories);
-                else if (webContentBlockerManager_->updateVpnWebContentBlockerCategories(update.categories, changed))
-                    return;
+                if (!isPaused())
+                    return (void)webContentBlockerManager_->updateVpnWebContentBlockerCategories(update.categories,
+                                                                                                 whenChanged());
+                webContentBlockerManager_->updateNonVpnWebContentBlockerCategories(update.categories);
                 reply({});
             },
             [&](const command::SaveWebContentBlockerCredentials& save) {

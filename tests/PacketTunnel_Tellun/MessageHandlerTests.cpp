@@ -100,6 +100,22 @@ TEST_F(MessageHandlerTest, ABlockerThatIsDisabledWhileItsServiceIsAskedStaysOff)
     EXPECT_FALSE(engine.isFiltering || preferences->isWebContentBlockerEnabled.get());
 }
 
+TEST_F(MessageHandlerTest, DisablingTheBlockerIsAnsweredWhileTheServerIsSilent) {
+    const platform::Promise<> begun, silence, answered;
+    engine.during = [&](const auto& function) {
+        if (function != "connect") return;
+        begun.resolve();
+        silence.wait();
+    };
+    manager->startTunnel({}, [](const auto&) {});
+    begun.wait();
+    const std::string disable = R"({"disableWebContentBlocker":{}})";
+    messageHandler->handleAppMessage(Bytes(disable.begin(), disable.end()), [&](const auto&) { answered.resolve(); });
+    EXPECT_TRUE(answered.wait(platform::Context().withTimeout(10s)));
+    silence.resolve();
+    EXPECT_EQ(traffic(), "vpn");
+}
+
 TEST_F(MessageHandlerTest, SecretsGoIntoTheKeychain) {
     const auto password = coding::fromJson<PasswordRefResponse>(send(R"({"savePasswordRef":{"password":"p1"}})"));
     EXPECT_EQ(secretBehind(password->passwordRef), "p1");
