@@ -107,7 +107,8 @@ platform::Result<> TellunNonVPNWCBAdapter::checkService(const std::string& crede
                               "; the network may want a sign-in first");
     default:
         return platform::fail("the web content filter doesn't answer at " + serverUrl +
-                              "; enable-blocker takes its ADDRESS, deployment.conf its webFilterUrl");
+                              ". Either nothing does just now, or that is the wrong place: enable-blocker takes its "
+                              "ADDRESS, deployment.conf its webFilterUrl");
     }
 }
 

@@ -62,7 +62,8 @@ Made savePassword(const Words&, const ReadInput& readInput) {
 Made enableBlocker(const Words& words, const ReadInput&) {
     auto mask = number<std::int64_t>(words[0], categories);
     if (!mask) return fail(mask.error());
-    if (words.size() > 1 && !platform::parseIPv4(words[1]))
+    // An empty one takes the place of one that is kept.
+    if (words.size() > 1 && !words[1].empty() && !platform::parseIPv4(words[1]))
         return fail(fmt::format("\"{}\": expected the filter's IPv4 address", words[1]));
     return command::EnableWebContentBlocker{*mask, words.size() > 1 ? std::optional(words[1]) : std::nullopt};
 }
@@ -89,7 +90,8 @@ const AppCommand commands[] = {
     {"set-session", "< FILE", "replace the session's record", setSession},
     {"route", "[UNIT…]", "reroute an application's session, by country-rotator say; none: directly", route},
     {"save-password", "< FILE", "keep a password; prints its reference, for an application", savePassword},
-    {"enable-blocker", "CATEGORIES [ADDRESS]", "block web content, asking the filter at ADDRESS", enableBlocker},
+    {"enable-blocker", "CATEGORIES [ADDRESS]",
+     "block web content, from now on asking the filter at ADDRESS; at \"\": as deployment.conf says", enableBlocker},
     {"update-blocker", "CATEGORIES", "block other categories, when it is enabled", updateBlocker},
     {"disable-blocker", "", "block nothing any more", plain<command::DisableWebContentBlocker>},
     {"save-blocker-account", "NAME < FILE",
