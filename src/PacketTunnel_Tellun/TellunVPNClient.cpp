@@ -66,8 +66,7 @@ std::string explanation(const TellunVPNClient::DynamicOptions& options, platform
     const bool isReached =
         failure != EngineFailureUnknown && failure != EngineFailureNoAnswer && failure != EngineFailureNoNetwork;
     if (!isReached && NetworkUtilities::isOnlineWithoutIPv4()) return NetworkUtilities::noIPv4;
-    const bool hasNoWay = !options.serverAddress || failure == EngineFailureNoNetwork;
-    if (hasNoWay && !NetworkUtilities::networkFingerprint({})) return NetworkUtilities::noNetwork;
+    if (!isReached && !NetworkUtilities::networkFingerprint({})) return NetworkUtilities::noNetwork;
     if (!options.serverAddress) return "no address can be found for " + options.serverHostname;
     switch (failure) {
     case EngineFailureNoAnswer: return "the server doesn't answer";
