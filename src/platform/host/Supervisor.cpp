@@ -75,7 +75,8 @@ Result<std::optional<Bytes>> Supervisor::ask(const Places& places, const Control
         if (deadline == never) deadline = Clock::system().after(longestGap); // the answer may have taken long
         const auto lock = TunnelLock::open(places.lockFile());
         if (!lock || lock->supervisor() == 0) return reply;
-        if (Clock::system().now() > deadline) return fail("the tunnel is being started, and doesn't answer yet");
+        if (Clock::system().now() > deadline)
+            return fail("the tunnel is just being started or stopped, and doesn't answer");
     }
 }
 
