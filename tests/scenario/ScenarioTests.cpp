@@ -151,7 +151,7 @@ TEST_F(Scenario, SaysThatANetworkBlocksUdp) {
     EXPECT_TRUE(rig::eventually(isSaid, 30s)) << world.story();
     EXPECT_TRUE(world.tunnel->prints("the VPN is lost", 90s)) << world.story();
     EXPECT_THAT(world.tunnel->output(),
-                testing::ContainsRegex("seems to block UDP.*\\. Traffic now leaves outside it"));
+                testing::ContainsRegex("seems to block UDP.*\\. Traffic now leaves outside the VPN"));
 }
 
 TEST_F(Scenario, ReconnectsWhenALinkOnTheWayBecomesSmaller) {
@@ -314,7 +314,7 @@ TEST_F(Scenario, SaysThatTheVpnIsLostWhenItsServerRefusesItForLong) {
     EXPECT_TRUE(rig::eventually([&] { return world.tunnel->hasEnded(); }, 60s)) << world.story();
     EXPECT_EQ(world.tunnel->wait(), 1);
     EXPECT_THAT(world.tunnel->output(), HasSubstr("tellun-tunnel: the VPN is lost: the server refuses the connection. "
-                                                  "Traffic now leaves outside it\n"));
+                                                  "Traffic now leaves outside the VPN\n"));
     EXPECT_EQ(world.networkState(), before);
 }
 

@@ -262,10 +262,8 @@ int Supervisor::end() {
         say(isForced_ ? "ended at once" : "disconnected");
         return isForced_ ? 1 : 0;
     }
-    if (record_->hasConnected)
-        say(fmt::format("the VPN is lost: {}. Traffic now leaves outside it", record_->loss));
-    else
-        say(fmt::format("not connected: {}", record_->loss));
+    say(fmt::format("{}: {}{}", record_->connected.load() != never ? "the VPN is lost" : "not connected", record_->loss,
+                    record_->hasConnected ? ". Traffic now leaves outside the VPN" : ""));
     return 1;
 }
 

@@ -86,18 +86,24 @@ void TunnelHost::startAgain() {
 void TunnelHost::start() {
     Phase expected = Phase::waiting;
     if (!phase_.compare_exchange_strong(expected, Phase::connecting)) return;
-    if (paths_) record_.beganOffline = paths_->currentPath().status != NetworkPath::Status::satisfied;
+    record_.beganOffline = paths_ && paths_->currentPath().status != NetworkPath::Status::satisfied;
     if (record_.pauseLeft() == 0) { // or the supervisor waits, should this process die in the pause at once
         record_.nextAttempt = Instant();
         say(fmt::format("connecting to {} through {} …", profile_.name, deviceName_));
     }
     provider_->startTunnel(profile_.startOptions, [this](const Result<>& started) {
         if (!started) endProcess(started);
-        record_.connected = Clock::system().now();
         record_.hasConnected = true;
         Phase expected = Phase::connecting;
-        if (phase_.compare_exchange_strong(expected, Phase::connected)) say(state());
+        if (!phase_.compare_exchange_strong(expected, Phase::connected)) return;
+        noteConnection();
+        say(state());
     });
+}
+
+void TunnelHost::noteConnection() {
+    const bool isUp = phase_ == Phase::connected && state_.load()->kind == tunnel::TunnelState::Kind::connected;
+    if (isUp && record_.connected.load() == never) record_.connected = Clock::system().now();
 }
 
 void TunnelHost::stateDidChange(const tunnel::TunnelState& state) {
@@ -105,6 +111,7 @@ void TunnelHost::stateDidChange(const tunnel::TunnelState& state) {
     record_.pauseEnd = Clock::system().after(fromSeconds(state.pausedUntil - Clock::system().date()));
     const auto before = state_.exchange(std::make_shared<const tunnel::TunnelState>(state));
     if (phase_ == Phase::connected && state != *before) say(this->state());
+    noteConnection();
     if (state.kind == tunnel::TunnelState::Kind::paused) return;
     // The user has ended a pause, or wants a reconnect: now, and not after the wait.
     if (phase_ == Phase::waiting)

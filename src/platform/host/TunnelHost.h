@@ -69,6 +69,8 @@ private:
     /// the next attempt ends early when another network comes, or the user wants to connect.
     void startAgain();
     void start();
+    /// A start in a pause succeeds before there is one.
+    void noteConnection();
     /// Sets a flag of the record and has the supervisor look at it.
     void tell(std::atomic<bool>& fact);
     void answer(const ControlRequest& request, std::function<void(ControlReply)> answer);
