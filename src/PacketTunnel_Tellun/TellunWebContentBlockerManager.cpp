@@ -156,7 +156,7 @@ Result<> TellunWebContentBlockerManager::startNonVpnWebContentBlocker(const Cont
     }
     const bool isOutOfReach = started.error().is(DNSProxyError::ipv6NetworkNotSupported) ||
                               started.error().is(DNSProxyError::systemDNSAddressNotFound);
-    return fail("web content isn't blocked in the pause",
+    return fail("it is enabled, but web content isn't blocked yet",
                 isOutOfReach ? platform::Error("the network doesn't lead to the filter's service") : started.error());
 }
 
