@@ -79,8 +79,10 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
     std::visit(
         platform::Overloaded{
             [&](const command::Pause& pause) {
-                if (tunnel) tunnel->pauseVPN(pause.seconds);
-                reply(status(true));
+                if (!tunnel) return reply(status(false));
+                tunnel->pauseVPN(pause.seconds, [this, completionHandler](const auto& paused) {
+                    if (completionHandler) completionHandler(paused ? status(isPaused()) : outcome(paused));
+                });
             },
             [&](const command::Resume&) {
                 if (!tunnel) return reply(status(false));

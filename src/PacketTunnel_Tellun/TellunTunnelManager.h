@@ -23,7 +23,8 @@ class TunnelSDNManager;
 class TellunTunnelPauseHandling {
 public:
     virtual ~TellunTunnelPauseHandling() = default;
-    virtual void pauseVPN(std::uint64_t seconds) = 0;
+    /// The completion comes once traffic leaves beside the VPN, or with the reason why it doesn't.
+    virtual void pauseVPN(std::uint64_t seconds, platform::tunnel::Completion completion) = 0;
     /// The completion comes once no traffic leaves beside the VPN any more, though it may still be connecting; or the
     /// VPN is still paused then.
     virtual void resumeVPN(std::function<void()> completion) = 0;
@@ -76,7 +77,7 @@ public:
     void handleSystemWake();
 
     // The application's commands.
-    void pauseVPN(std::uint64_t seconds) override;
+    void pauseVPN(std::uint64_t seconds, platform::tunnel::Completion completion = [](const auto&) {}) override;
     void resumeVPN(std::function<void()> completion = {}) override;
     void reconnectTunnel() override;
     bool isPaused() const override;

@@ -26,9 +26,12 @@ bool TellunTunnelManager::whilePaused(const std::function<void()>& action) const
     return isPaused;
 }
 
-void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
-    onSerialQueue([this, seconds] {
-        if (state_ == State::paused && !nextStep_) return logTunnel("VPN already paused");
+void TellunTunnelManager::pauseVPN(std::uint64_t seconds, Completion completion) {
+    onSerialQueue([this, seconds, completion] {
+        if (state_ == State::paused && !nextStep_) {
+            logTunnel("VPN already paused");
+            return completion({});
+        }
         if (state_ == State::stopped) return;
         logTunnel("Pausing VPN for {}s", seconds);
         enter(State::paused, {.pausedUntil = surroundings_.clock.date() + static_cast<double>(seconds)});
@@ -37,12 +40,17 @@ void TellunTunnelManager::pauseVPN(std::uint64_t seconds) {
         s_.reconnectionHandler->resetLinkMTUCandidate("VPN paused");
         stopWatching();
         network_.forget();
-        session_->letTrafficOut(whileAlive([this, seconds](const Result<>& removed) {
-            if (TunnelSession::isPast(removed)) return;
-            if (removed) return pauseWithoutSettings(seconds);
+        session_->letTrafficOut(whileAlive([this, seconds, completion](const Result<>& removed) {
+            if (TunnelSession::isPast(removed)) return completion({});
+            if (removed) {
+                pauseWithoutSettings(seconds);
+                return completion({});
+            }
             // The pause may have interrupted a connect or a recovery: a new session makes all whole.
             logTunnelError("Failed to pause VPN: {}", removed.error().text());
-            endPause("it can't be paused: " + platform::tunnel::explanationOf(removed.error()), [] {});
+            const std::string obstacle = "it can't be paused: " + platform::tunnel::explanationOf(removed.error());
+            endPause(obstacle, [] {});
+            completion(platform::fail(obstacle));
         }));
     });
 }

@@ -51,6 +51,8 @@ TEST_F(MessageHandlerTest, AnswersEachCommand) {
     EXPECT_THAT(send(R"({"dareSettings":{"_0":{}}})"), testing::StartsWith(R"({"commandFailure":{"_0":"nothing is)"));
     EXPECT_EQ(preferences->webContentBlockerFilterApiIps.get(), std::vector<std::string>{"192.0.2.7"});
     EXPECT_EQ(preferences->webContentBlockerCategories.get(), 4);
+    system->failures = 1;
+    EXPECT_THAT(send(R"({"pause":{"seconds":300}})"), testing::HasSubstr("it can't be paused: refused"));
     EXPECT_EQ(traffic(), "vpn");
 }
 
