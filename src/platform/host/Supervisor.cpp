@@ -209,7 +209,8 @@ void Supervisor::waitFor(pid_t process) {
         if (record_->isOver || (guard_ == 0 && startGuard())) return;
         if (record_->isEnding && deadline == never) deadline = Clock::system().after(longestEnd);
 
-        const int signal = takeSignal(deadline);
+        // While there can't be a guard, it tries again now and then.
+        const int signal = takeSignal(guard_ ? deadline : std::min(deadline, Clock::system().after(shortestRest)));
         if (signal < 0 && Clock::system().now() >= deadline) return (void)::kill(process, SIGKILL);
         if (signal < 0 || signal == SIGCHLD) continue;
         if (record_->isStopping.exchange(true)) {
