@@ -160,7 +160,7 @@ void TunnelSession::close(Completion completion) {
 void TunnelSession::keepTrafficIn(Completion completion) {
     if (isTrafficIn_) return completion({});
     Settings settings = settings_.value_or(Settings::nothingLeaves());
-    settings.isDnsOptional = true;
+    settings.isBestEffort = true;
     request(settings, answer(std::move(completion)));
 }
 

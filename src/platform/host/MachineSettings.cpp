@@ -115,10 +115,10 @@ Result<> MachineSettings::apply(const std::optional<tunnel::NetworkSettings>& ne
 
 Result<> MachineSettings::establish(const tunnel::NetworkSettings& settings) {
     const auto loosened = sourceCheck_.loosen();
-    if (!loosened && !settings.isDnsOptional) return loosened; // traffic is held in without it
+    if (!loosened && !settings.isBestEffort) return loosened; // traffic is held in without it
     if (auto routed = network_.apply(settings); !routed) return routed;
     const auto named = useNames(settings.dns);
-    return settings.isDnsOptional ? Result<>() : named;
+    return settings.isBestEffort ? Result<>() : named;
 }
 
 Result<> MachineSettings::useNames(const std::optional<tunnel::DnsSettings>& settings) {

@@ -9,6 +9,7 @@
 #include <linux/capability.h>
 #include <netinet/in.h>
 #include <nftables/libnftables.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 
 namespace platform::host {
@@ -16,6 +17,8 @@ namespace platform::host {
 using Way = RoutePlan::Way;
 
 namespace {
+
+constexpr std::size_t mostMemory = 4 << 20; // that a command takes
 
 // For the next command: only what is there can be deleted or emptied.
 constexpr const char* makeTable = "add table inet tellun { flags owner; }\n";
@@ -74,6 +77,10 @@ Result<PacketFilter> PacketFilter::open() {
 }
 
 Result<> PacketFilter::run(const std::string& commands) {
+    // The library ends its process when it gets no memory.
+    void* const room = ::mmap(nullptr, mostMemory, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (room == MAP_FAILED) return fail(lastPosixError("set the packet filter"));
+    ::munmap(room, mostMemory);
     if (nft_run_cmd_from_buffer(context_.get(), commands.c_str()) == 0) return {};
     const std::string errors = nft_ctx_get_error_buffer(context_.get());
     return fail("set the packet filter", Error(errors.substr(0, errors.find('\n'))));

@@ -336,14 +336,15 @@ Result<> TunnelNetwork::apply(const tunnel::NetworkSettings& settings) {
     auto isNext = [&](std::uint32_t table) { return table == next.table; };
     auto put = removeTables(socket_, isNext);
     if (put) put = establish(next, routes->table);
-    if (put) put = filter_.enforce(*plan, routes->filter.routes, routes->filter.shared);
+    const auto filtered = put ? filter_.enforce(*plan, routes->filter.routes, routes->filter.shared) : put;
+    if (put && !settings.isBestEffort) put = filtered;
     if (!put) {
         removeTables(socket_, isNext);
         removeAddresses(*earlier);
         return put;
     }
     wanted_ = next;
-    filtered_ = routes->filter;
+    filtered_ = filtered ? std::optional(routes->filter) : std::nullopt; // `restore` tries again
     // Now both are in force, the earlier one first. Should that one not go, traffic still finds one of them.
     auto gone = removeTables(socket_, [&](std::uint32_t table) { return isOurs(table) && !isNext(table); });
     if (!gone) return gone;

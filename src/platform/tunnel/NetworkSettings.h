@@ -57,7 +57,7 @@ struct NetworkSettings {
                 .dns = DnsSettings{{nobody}, {""}},
                 .ipv4 = IPv4Settings{{self}, {"255.255.255.255"}, {IPv4Route::defaultRoute()}, {}},
                 .ipv6 = IPv6Settings{{}, {}, {IPv6Route::defaultRoute()}, {}},
-                .isDnsOptional = true};
+                .isBestEffort = true};
     }
 
     std::string remoteAddress;
@@ -66,8 +66,8 @@ struct NetworkSettings {
     std::optional<IPv6Settings> ipv6;
     std::optional<int> mtu;
     std::optional<int> overheadBytes;
-    /// Names that can't be redirected are no reason to let traffic out: the rest comes into force without them.
-    bool isDnsOptional = false;
+    /// What can't come into force, the DNS servers say, is no reason to let traffic out: the rest does without it.
+    bool isBestEffort = false;
     friend bool operator==(const NetworkSettings&, const NetworkSettings&) = default;
 };
 
