@@ -43,7 +43,8 @@ function(tellun_sources variable)
 endfunction()
 
 # tellun_module(NAME [libraries…]): all sources of this folder as the static library tellun_NAME. A header beside which
-# no source stands gets one of a single line, so that every header is known to compile alone.
+# no source stands gets one of a single line, so that every header is known to compile alone. These are built with
+# everything else, but not for a program that only uses the module.
 function(tellun_module name)
   tellun_sources(sources *.h)
   foreach(header ${sources})
@@ -53,13 +54,18 @@ function(tellun_module name)
       string(MAKE_C_IDENTIFIER ${place} source)
       file(RELATIVE_PATH place ${CMAKE_CURRENT_BINARY_DIR} ${header}) # the same in all clones, for the compiler cache
       file(CONFIGURE OUTPUT ${source}.cpp CONTENT "#include \"${place}\"\n")
-      list(APPEND sources ${CMAKE_CURRENT_BINARY_DIR}/${source}.cpp)
+      list(APPEND lone_headers ${CMAKE_CURRENT_BINARY_DIR}/${source}.cpp)
     endif()
   endforeach()
   add_library(tellun_${name} STATIC ${sources})
+  set_target_properties(tellun_${name} PROPERTIES LINKER_LANGUAGE CXX) # some have nothing but headers
   target_include_directories(tellun_${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
   target_compile_features(tellun_${name} PUBLIC cxx_std_23) # also for programs of another project
   target_link_libraries(tellun_${name} PUBLIC ${ARGN})
+  if(lone_headers)
+    add_library(tellun_${name}_headers OBJECT ${lone_headers})
+    target_link_libraries(tellun_${name}_headers PRIVATE tellun_${name})
+  endif()
 endfunction()
 
 # tellun_test(NAME [libraries…]): all sources of this folder as the test program test_NAME.
