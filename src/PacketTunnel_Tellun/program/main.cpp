@@ -38,7 +38,7 @@ void printHelp() {
                platform::Bundle::main().info.at("CFBundleShortVersionString"));
     for (const AppCommand& command : appCommands())
         fmt::print("      {:<36}{}\n", command.name + " " + command.arguments, command.help);
-    fmt::print("\nA profile is a JSON file, readable by you alone; the README explains its keys:\n"
+    fmt::print("\nA profile is a JSON file, readable by you alone; docs/installation.md explains its keys:\n"
                "  {{\"username\": \"alice\", \"password\": \"…\", \"providerConfiguration\":\n"
                "    {{\"server_hostname\": \"vpn.example\", \"server_timeout\": 10, \"worker_count\": 1}}}}\n"
                "Blocking web content needs an account with its filter, too:\n"
