@@ -118,7 +118,10 @@ std::string Host::shell(const std::string& command, int* status) const {
     return output;
 }
 
-std::string Host::entrance() const { return "nsenter --net=" + pathOf(namespace_) + " --mount=" + pathOf(files_); }
+std::string Host::entrance() const {
+    const std::string user = "--preserve-credentials --user=/proc/" + std::to_string(::getpid()) + "/ns/user ";
+    return "nsenter " + (isRoot() ? "" : user) + "--net=" + pathOf(namespace_) + " --mount=" + pathOf(files_);
+}
 
 void Host::ip(const std::string& arguments) const { shell("ip " + arguments); }
 

@@ -59,7 +59,7 @@ public:
 
     /// For setns(2).
     int descriptor() const { return namespace_.get(); }
-    /// For people: the command that runs another one here, as long as this process lives.
+    /// For people: the command that runs another one here, for this process's own user, as long as it lives.
     std::string entrance() const;
 
 private:

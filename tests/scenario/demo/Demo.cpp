@@ -76,12 +76,13 @@ int main(int count, char** arguments) {
     if (const std::string failure = prove(world); !failure.empty()) return failed(world, failure);
 
     if (!once) {
-        say(fmt::format("It stays up until Ctrl-C. To look around on that machine, as root:\n"
-                        "  {} env TELLUN_ROOT={} SSL_CERT_FILE={} PATH={}:$PATH bash\n"
-                        "  tellun-tunnel status; tellun-tunnel send pause 60; ping {}\n"
-                        "  tellun-tunnel stop; tellun-tunnel connect $TELLUN_ROOT/profile.json\n",
-                        world.client.entrance(), world.root().string(), std::getenv("SSL_CERT_FILE"),
-                        World::program().parent_path().string(), World::web));
+        say(fmt::format(
+            "It stays up until Ctrl-C. To look around on that machine, in another terminal of the same user:\n"
+            "  {} env TELLUN_ROOT={} SSL_CERT_FILE={} PATH={}:$PATH bash\n"
+            "  tellun-tunnel status; tellun-tunnel send pause 60; ping {}\n"
+            "  tellun-tunnel stop; tellun-tunnel connect $TELLUN_ROOT/profile.json\n",
+            world.client.entrance(), world.root().string(), std::getenv("SSL_CERT_FILE"),
+            World::program().parent_path().string(), World::web));
         int signal = 0;
         sigwait(&ends, &signal);
     }
