@@ -84,7 +84,7 @@ TEST_F(TunnelHost, HearsItsServersWhereTheKernelChecksSourcesStrictly) {
 TEST_F(TunnelHost, NamesTheKernelsSettingThatItCanNotChange) {
     Machine machine;
     machine.host.set("net/ipv4/conf/eth0/rp_filter", "1");
-    machine.host.shell("mount --bind /proc/sys /proc/sys; mount -o remount,ro,bind /proc/sys");
+    machine.host.shell("mount --bind /proc/sys/net /proc/sys/net; mount -o remount,ro,bind /proc/sys/net");
     machine.startTunnel();
     EXPECT_EQ(machine.waitForEnd(), 1);
     EXPECT_THAT(machine.tunnel->output(), HasSubstr("not connected: the tunnel needs \"sysctl"));
