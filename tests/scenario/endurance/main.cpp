@@ -119,6 +119,11 @@ private:
         world_.client.shell(
             fmt::format("exec 3>/etc/resolv.conf; sleep 0.{}; echo nameserver 192.168.7.1 >&3", between(0, 9)));
     }
+    void crash() {
+        mayEnd_ |= !isOnDemand_;
+        int mayFail = 0; // where it has ended, or no process can be found just now
+        world_.client.shell(fmt::format("kill -9 $(pgrep -P {})", world_.tunnel->id()), &mayFail);
+    }
     void restart() {
         world_.tunnel->kill(between(0, 1) ? SIGKILL : SIGTERM);
         world_.tunnel->wait();
@@ -148,6 +153,7 @@ private:
             {"lose names, or no longer", &Endurance::loseNames},
             {"other programs change the network", &Endurance::disturb},
             {"another program writes the resolver file", &Endurance::rewriteResolverFile},
+            {"crash", &Endurance::crash},
             {"restart", &Endurance::restart},
         };
         const Step& next = steps[between(0, std::size(steps) - 1)];
