@@ -20,7 +20,7 @@ using tunnel::StopReason;
 namespace {
 
 constexpr auto firstDelay = 2s, longestDelay = 60s;
-constexpr auto shortestRest = 1s;   // after a process that couldn't start
+constexpr auto shortestRest = 1s;   // after a process or guard that couldn't start
 constexpr auto goodRun = 60s;       // a connection that lasted so long begins a new count
 constexpr auto longestEnd = 7s;     // of the tunnel's process; it has limits of its own, which are shorter
 constexpr auto longestTidying = 3s; // after a tunnel's end

@@ -66,7 +66,7 @@ struct NetworkSettings {
     std::optional<IPv6Settings> ipv6;
     std::optional<int> mtu;
     std::optional<int> overheadBytes;
-    /// What can't come into force, the DNS servers say, is no reason to let traffic out: the rest does without it.
+    /// To hold traffic in: should the DNS servers or the packet filter not come into force, the rest still does.
     bool isBestEffort = false;
     friend bool operator==(const NetworkSettings&, const NetworkSettings&) = default;
 };
