@@ -109,8 +109,8 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
             },
             [&](const command::SetDareSettings& dare) {
                 if (!vpnSessionInfoManager_->currentDareSettings())
-                    return reply(encoded(TellunTunnelMessageError(
-                        CommandFailure{"nothing is rerouted: that takes an application's session (set-session)"})));
+                    return reply(outcome(
+                        platform::fail("nothing is rerouted: that takes an application's session (set-session)")));
                 vpnSessionInfoManager_->updateDareSettings(dare.settings);
                 const auto info = tunnelInfoProvider_.lock();
                 sdnManager_->start(info ? info->tunnelInterfaceName() : std::nullopt, settingsDelay);

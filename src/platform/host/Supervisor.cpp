@@ -130,7 +130,7 @@ int Supervisor::run(const TunnelExtension& extension) {
     }
     for (Duration delay{};;) { // grows with each attempt
         runProcess(extension);
-        if (record_->isStopping || !record_->hasConnected || !extension.isOnDemand) return end();
+        if (record_->isStopping || !record_->hasBeenUp || !extension.isOnDemand) return end();
         keepTrafficIn();
 
         const Instant attempt = record_->nextAttempt;
@@ -264,7 +264,7 @@ int Supervisor::end() {
         return isForced_ ? 1 : 0;
     }
     say(fmt::format("{}: {}{}", record_->connected.load() != never ? "the VPN is lost" : "not connected", record_->loss,
-                    record_->hasConnected ? ". Traffic now leaves outside the VPN" : ""));
+                    record_->hasBeenUp ? ". Traffic now leaves outside the VPN" : ""));
     return 1;
 }
 

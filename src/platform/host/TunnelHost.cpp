@@ -51,7 +51,7 @@ Result<> TunnelHost::open(const TunnelExtension& extension) {
 void TunnelHost::run(const TunnelExtension& extension) {
     beforeEnd_ = extension.beforeEnd;
     if (auto opened = open(extension); !opened) endProcess(opened);
-    const bool isAgain = record_.hasConnected;
+    const bool isAgain = record_.hasBeenUp;
     if (isAgain) profile_.startOptions.reset(); // they belonged to the user's own start
     calls_.async([=, this] { isAgain ? startAgain() : start(); });
     sleepSignal_ = SleepSignal::start([this](Closure ready) { sleep(std::move(ready)); },
@@ -93,7 +93,7 @@ void TunnelHost::start() {
     }
     provider_->startTunnel(profile_.startOptions, [this](const Result<>& started) {
         if (!started) endProcess(started);
-        record_.hasConnected = true;
+        record_.hasBeenUp = true;
         Phase expected = Phase::connecting;
         if (!phase_.compare_exchange_strong(expected, Phase::connected)) return;
         noteConnection();

@@ -13,7 +13,7 @@ namespace platform::host {
 /// so it's also there when one of them has crashed.
 struct TunnelRecord {
     std::atomic<bool> isStopping = false;    // as somebody wished: whatever happens now, it's no loss
-    std::atomic<bool> hasConnected = false;  // this process, or one before it; or it was paused
+    std::atomic<bool> hasBeenUp = false;     // this process, or one before it: connected, or paused from the start
     std::atomic<Instant> connected = never;  // when this process did, not counting a pause
     std::atomic<bool> beganOffline = false;  // this process's start
     std::atomic<double> pausedUntil = 0;     // seconds since 1970; a pause may last a little longer. 0: no pause
