@@ -56,7 +56,10 @@ bool TransporterDecrypt::read(platform::DatagramReceiver& receiver) {
             next_ = (next_ + 1) % sockets_.size();
             if (socket.revents == 0) continue;
             const int error = receiver.fill(socket.fd);
-            if (error != 0 || !receiver.isFull()) socket.revents = 0;
+            if (error != 0 || !receiver.isFull())
+                socket.revents = 0;
+            else // it may never run dry, and would hide what arrives at the others
+                ::poll(watched_.data(), sockets_.size(), 0);
             if (error == 0) {
                 failures_ = 0;
                 return true;

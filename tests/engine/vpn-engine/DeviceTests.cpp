@@ -72,6 +72,42 @@ std::string get(const Descriptor& host) {
     return size < 4 ? "" : std::string(buffer + 4, static_cast<std::size_t>(size) - 4);
 }
 
+/// A port of a server that the test plays itself, so that it can send anything.
+class ServerPort {
+public:
+    static constexpr const char* address = "127.77.4.2";
+
+    ServerPort() : socket_(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+        sockaddr_in local{.sin_family = AF_INET, .sin_addr = platform::parseIPv4(address).value()};
+        EXPECT_EQ(::bind(socket_.get(), reinterpret_cast<const sockaddr*>(&local), sizeof local), 0);
+    }
+    std::uint32_t port() const {
+        sockaddr_in local{};
+        socklen_t size = sizeof local;
+        ::getsockname(socket_.get(), reinterpret_cast<sockaddr*>(&local), &size);
+        return ntohs(local.sin_port);
+    }
+    /// Waits for its first datagram.
+    void meetClient() {
+        std::uint8_t first[100];
+        socklen_t size = sizeof client_;
+        ASSERT_GT(::recvfrom(socket_.get(), first, sizeof first, 0, reinterpret_cast<sockaddr*>(&client_), &size), 0);
+    }
+    void send(platform::ByteView datagram) {
+        ::sendto(socket_.get(), datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&client_),
+                 sizeof client_);
+    }
+    void sendSealed(std::string_view packet) {
+        static const auto encryption = crypto::Send::NewSend(crypto::Algorithm::aegis256X2, true, key).value();
+        Bytes datagram(64);
+        send(encryption->Encrypt(datagram, platform::bytesOf(packet)));
+    }
+
+private:
+    const Descriptor socket_;
+    sockaddr_in client_{};
+};
+
 std::string udpTo(std::uint8_t port, const std::string& text) {
     Bytes packet(28 + text.size());
     const std::uint8_t headers[] = {0x45, 0, 0, 0, 0, 0, 0, 0, 64, 17, 0, 0, 10, 8, 0, 2, 10, 8, 0, 1, 9, 9, 0, port};
@@ -152,39 +188,46 @@ TEST(DeviceTest, KeepsAFlowOnOneConnection) {
 }
 
 TEST(DeviceTest, ShrugsOffWhatIsNoDatagramOfTheServer) {
-    // A server that the test plays itself, so that it can send anything.
-    sockaddr_in local{};
-    local.sin_family = AF_INET;
-    local.sin_addr = platform::parseIPv4("127.77.4.2").value();
-    const Descriptor server(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    ASSERT_EQ(::bind(server.get(), reinterpret_cast<const sockaddr*>(&local), sizeof local), 0);
-    socklen_t size = sizeof local;
-    ::getsockname(server.get(), reinterpret_cast<sockaddr*>(&local), &size);
-
+    ServerPort server;
     SocketPair tun;
-    const auto device = newDevice({"lo", tun.device.get()}, "127.77.4.2", {ntohs(local.sin_port)});
+    const auto device = newDevice({"lo", tun.device.get()}, ServerPort::address, {server.port()});
     device->Start();
     put(tun.host, "E: where to answer");
-    std::uint8_t first[100];
-    sockaddr_in client{};
-    ASSERT_GT(::recvfrom(server.get(), first, sizeof first, 0, reinterpret_cast<sockaddr*>(&client), &size), 0);
+    server.meetClient();
 
     std::minstd_rand random;
     Bytes noise(1600);
     for (auto& byte : noise) byte = static_cast<std::uint8_t>(random());
     for (int i = 0; i < 100'000; ++i) {
         noise[random() % noise.size()] ^= 0x55;
-        ::sendto(server.get(), noise.data(), random() % noise.size(), 0, reinterpret_cast<sockaddr*>(&client), size);
+        server.send({noise.data(), random() % noise.size()});
     }
-    const auto send = crypto::Send::NewSend(crypto::Algorithm::aegis256X2, true, key).value();
     std::string arrived;
     for (int i = 0; i < 20 && arrived.empty(); ++i) { // until there is room among the noise
-        Bytes datagram(64);
-        const auto sealed = send->Encrypt(datagram, platform::bytesOf("E: still there"));
-        ::sendto(server.get(), sealed.data(), sealed.size(), 0, reinterpret_cast<sockaddr*>(&client), size);
+        server.sendSealed("E: still there");
         arrived = get(tun.host);
     }
     EXPECT_EQ(arrived, "E: still there");
+}
+
+TEST(DeviceTest, ADownloadOnOnePortHidesNoOther) {
+    ServerPort busy, quiet;
+    SocketPair tun;
+    const int room = 1; // for a few packets: the download waits for its reader
+    ::setsockopt(tun.device.get(), SOL_SOCKET, SO_SNDBUF, &room, sizeof room);
+    const auto device = newDevice({"lo", tun.device.get()}, ServerPort::address, {busy.port(), quiet.port()});
+    device->Start();
+    put(tun.host, udpTo(1, "where to answer"));
+    put(tun.host, udpTo(2, "where to answer"));
+    busy.meetClient();
+    quiet.meetClient();
+
+    for (int i = 0; i < 150; ++i) busy.sendSealed("E: download");
+    for (int i = 0; i < 50; ++i) EXPECT_EQ(get(tun.host), "E: download");
+    quiet.sendSealed("E: echo");
+    int before = 0;
+    while (get(tun.host) == "E: download") ++before;
+    EXPECT_LT(before, 50);
 }
 
 TEST(DeviceTest, ShowsDNSQueriesToItsFilter) {
