@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <map>
 
 using platform::tunnel::KnownServers;
 
@@ -72,6 +73,31 @@ TEST(KnownServers, GivesEachPlaceItsTurnTheLikeliestFirst) {
             attempts.push_back(servers.next(c.named).value_or("nowhere"));
         EXPECT_EQ(attempts, c.attempts) << c.situation;
     }
+}
+
+TEST(KnownServers, NeitherNameNorAdviceKeepsAnyPlaceFromItsTurn) {
+    const std::vector<std::string> dead{"192.0.2.11", "192.0.2.12", "192.0.2.13"};
+    for (const bool isNameAstray : {true, false}) {
+        KnownServers servers;
+        servers.next(first);
+        servers.didConnect();
+        if (isNameAstray) servers.prefer(other);
+        std::map<std::string, int> attempts;
+        for (std::size_t i = 0; i < 9; ++i) {
+            ++attempts[*servers.next(isNameAstray ? dead[i % 3] : moved)];
+            if (!isNameAstray) servers.prefer(dead[i % 3]);
+        }
+        EXPECT_GE(attempts[first], 3);
+        EXPECT_GE(attempts[isNameAstray ? other : moved], 3);
+    }
+}
+
+TEST(KnownServers, AnAddressThatItsNameHadLatelyIsNoNews) {
+    KnownServers servers;
+    for (const std::string& named : {first, moved}) servers.next(named);
+    servers.prefer(other);
+    servers.didConnect();
+    EXPECT_EQ(servers.next(first), other);
 }
 
 } // namespace

@@ -2,8 +2,7 @@
 
 #include "platform/Dial.h"
 
-#include <algorithm>
-#include <array>
+#include <utility>
 
 namespace platform::tunnel {
 
@@ -14,30 +13,41 @@ in_addr_t numberOf(const std::string& address) { return parseIPv4(address).value
 
 } // namespace
 
-std::optional<std::string> KnownServers::next(const std::optional<std::string>& named) {
-    if (const in_addr_t now = numberOf(named.value_or("")); now != 0 && now != named_)
-        current_ = named_ = now;
-    else if (isTried_)
-        current_ = after(current_);
+std::optional<std::string> KnownServers::next(const std::optional<std::string>& address) {
+    const in_addr_t now = numberOf(address.value_or(""));
+    bool isNews = false;
+    if (now != 0 && now != places_[named]) {
+        isNews = now != namedBefore_;
+        namedBefore_ = std::exchange(places_[named], now);
+    }
+    if (isTried_)
+        passTurn();
+    else if (isNews)
+        turn_ = named;
     isTried_ = true;
+    current_ = places_[turn_];
     return current_ ? std::optional(textOf(in_addr{current_})) : std::nullopt;
 }
 
-in_addr_t KnownServers::after(in_addr_t place) const {
-    std::array places{named_, proven_, other_};
-    std::rotate(places.begin(), std::ranges::find(places, place), places.end());
-    const auto next = std::ranges::find_if(places, [&](in_addr_t other) { return other != 0 && other != place; });
-    return next == places.end() ? place : *next;
+void KnownServers::passTurn() {
+    for (std::size_t i = 0; i < places_.size(); ++i) {
+        turn_ = (turn_ + 1) % places_.size();
+        if (places_[turn_] != 0 && places_[turn_] != current_) break;
+    }
 }
 
 void KnownServers::didConnect() {
     isTried_ = false;
-    proven_ = current_;
-    other_ = 0;
+    places_[proven] = current_;
+    places_[advised] = 0;
+    turn_ = proven;
 }
 
 void KnownServers::prefer(const std::string& address) {
-    if (const in_addr_t place = numberOf(address)) current_ = other_ = place;
+    const in_addr_t place = numberOf(address);
+    if (place == 0) return;
+    current_ = places_[advised] = place;
+    if (!isTried_) turn_ = advised;
 }
 
 } // namespace platform::tunnel
