@@ -128,7 +128,9 @@ int Supervisor::run(const TunnelExtension& extension) {
         say(opened.error().text());
         return 1;
     }
-    for (Duration delay{};;) { // grows with each attempt
+    Duration delay{}; // grows with each attempt
+    bool isOffline = false;
+    while (true) {
         runProcess(extension);
         if (record_->isStopping || !record_->hasBeenUp || !extension.isOnDemand) return end();
         keepTrafficIn();
@@ -140,18 +142,16 @@ int Supervisor::run(const TunnelExtension& extension) {
             continue;
         }
         const Instant connected = record_->connected;
-        if (connected < Clock::system().now() - goodRun) delay = {};
-        // What fails without a network says nothing about the server, and the next attempt comes with the network.
-        const bool wasOffline = connected == never && record_->beganOffline;
-        if (wasOffline)
-            record_->servers.repeat();
-        else
-            delay = std::clamp<Duration>(delay * 2, firstDelay, longestDelay);
-        record_->nextAttempt = Clock::system().after(wasOffline ? longestDelay : delay);
-        const std::string next = wasOffline ? "when there is a network" : fmt::format("in {} s", delay / 1s);
+        // What fails without a network says nothing about the server, or about the next attempt with one.
+        const bool wasOffline = std::exchange(isOffline, connected == never && record_->beganOffline);
+        if (isOffline) record_->servers.repeat();
+        if (connected < Clock::system().now() - goodRun || isOffline != wasOffline) delay = {};
+        delay = std::clamp<Duration>(delay * 2, firstDelay, longestDelay);
+        record_->nextAttempt = Clock::system().after(delay);
         say(fmt::format("{}: {}. {}", connected != never ? "the VPN is lost" : "not connected", record_->loss,
-                        record_->pauseLeft() > 0 ? "It is paused, so traffic leaves outside it"
-                                                 : "No traffic leaves until it is back; next attempt " + next));
+                        record_->pauseLeft() > 0
+                            ? "It is paused, so traffic leaves outside it"
+                            : fmt::format("No traffic leaves until it is back; next attempt in {} s", delay / 1s)));
     }
 }
 
