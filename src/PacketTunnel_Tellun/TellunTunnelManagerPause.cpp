@@ -39,7 +39,7 @@ void TellunTunnelManager::pauseVPN(std::uint64_t seconds, Completion completion)
         s_.reconnectionHandler->cancelPendingWork();
         s_.reconnectionHandler->resetLinkMTUCandidate("VPN paused");
         stopWatching();
-        network_.forget();
+        network_.beginPause();
         session_->letTrafficOut(whileAlive([this, seconds, completion](const Result<>& removed) {
             if (TunnelSession::isPast(removed)) return completion({});
             if (removed) {

@@ -69,6 +69,7 @@ TellunReconnectionHandler::Parameters TellunTunnelManager::makeReconnectionParam
     const auto gateway = surroundings_.defaultGateway();
     logTunnel("Refreshed physical gateway: {}", gateway.value_or("nil"));
     const bool sameNetwork = network_.beginSession(currentNetwork());
+    if (!sameNetwork) session_->forgetLinkMTU();
     const TellunConnectionContext& context = session_->context().value();
     const auto& options = context.vpnOptions.dynamicOptions;
     return {options, options.serverAddress, gateway, context.dnsServers, !sameNetwork};
@@ -142,6 +143,7 @@ void TellunTunnelManager::performFullClientRestart() {
 
 void TellunTunnelManager::executeFullClientRestart() {
     logTunnel("Full client restart: disconnecting...");
+    session_->forgetLinkMTU();
     session_->close(whileAlive([this](const Result<>& closed) {
         if (TunnelSession::isPast(closed)) return;
         logTunnel("Full client restart: disconnect result Optional({})", closed.has_value());
@@ -158,7 +160,7 @@ void TellunTunnelManager::connectFreshSession(const std::string& reason) {
         logTunnelError("{}: could not acquire tunnel fd", reason);
         s_.packetTunnelInterface->endProcess(fail("its device is gone"));
     }
-    network_.beginSession(currentNetwork());
+    if (!network_.beginSession(currentNetwork())) session_->forgetLinkMTU();
     s_.reconnectionHandler->resetLinkMTUCandidate(reason);
     setTunnelInterfaceName(tunnel->interfaceName);
     session_->open(*tunnel, whileAlive([this, reason](const Result<>& opened) {

@@ -67,7 +67,6 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
             use(makeNetworkSettings(connected->routingData, server, context.dnsServers, linkMTU), completion);
         });
     });
-    context_->cachedLinkMTU.reset(); // later sessions measure it
 }
 
 void TunnelSession::use(const Settings& settings, Completion completion) {

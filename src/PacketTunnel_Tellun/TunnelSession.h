@@ -34,7 +34,9 @@ public:
     void repeatServer() {
         onConnectionQueue([this] { servers_.repeat(); });
     }
-    void useLinkMTU(std::int32_t mtu) { context_->vpnOptions.dynamicOptions.linkMTU = mtu; }
+    void useLinkMTU(std::int32_t mtu) { context_->cachedLinkMTU = context_->vpnOptions.dynamicOptions.linkMTU = mtu; }
+    /// The next `open` has a reason to measure it: another network, or a failure.
+    void forgetLinkMTU() { context_->cachedLinkMTU.reset(); }
 
     /// Finds the server, connects the engine to it, in place of an earlier session, puts the new one's settings into
     /// force, and makes sure that something answers through it. After a failure nothing is connected.

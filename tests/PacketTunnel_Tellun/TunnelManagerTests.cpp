@@ -153,6 +153,33 @@ TEST_F(TunnelManagerTest, TheContentBlockerOfAPauseFollowsTheMachineToAnotherNet
     EXPECT_EQ(engine.calls("tunOn"), 2);
 }
 
+TEST_F(TunnelManagerTest, AResumeMeasuresTheLinkOnlyInAnotherNetworkAndAfterAFailure) {
+    system->configuration.providerConfiguration->emplace(VpnSettingsKey::tunMTU, 1390);
+    const auto resume = [&] {
+        manager->pauseVPN(3600);
+        EXPECT_EQ(traffic(), "direct");
+        manager->resumeVPN();
+        EXPECT_EQ(traffic(), "vpn");
+        return engine.options().at("link_mtu");
+    };
+    start();
+    EXPECT_EQ(resume(), "1390");
+    engine.linkMTU = 1410;
+    manager->pauseVPN(3600);
+    traffic();
+    moveTo(networkOf("172.16.0.4"));
+    manager->resumeVPN();
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_EQ(engine.options().at("link_mtu"), "1410");
+
+    engine.linkMTU = 1400;
+    EXPECT_EQ(resume(), "1410");
+    engine.reconnectResult = -1;
+    manager->reconnectTunnel();
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_EQ(engine.options().at("link_mtu"), "1400");
+}
+
 TEST_F(TunnelManagerTest, APauseBeforeOrDuringTheConnectHolds) {
     manager->pauseVPN(3600);
     EXPECT_EQ(start(), "");

@@ -33,8 +33,8 @@ bool PhysicalNetwork::beginSession(const Current& current) {
 
 bool PhysicalNetwork::updateInPause(const Current& current) {
     if (!current) return false;
-    const bool isAnother = known_ && !isKnown(*current);
-    known_ = current;
+    const bool isAnother = inPause_ && !inPause_->isSameNetwork(*current);
+    inPause_ = current;
     if (isAnother) logTunnel("Network changed to {} in the pause", current->description());
     return isAnother;
 }

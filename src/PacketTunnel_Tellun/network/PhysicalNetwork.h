@@ -14,16 +14,19 @@ public:
     bool update(const Current&);
     /// A session begins now, on this network; whether it's the same as before.
     bool beginSession(const Current&);
-    /// What the machine has now, in a pause; whether it's another than before.
+    void beginPause() {
+        isWaiting_ = false;
+        inPause_.reset();
+    }
+    /// What the machine has now, in a pause; whether it's another than before in the same pause.
     bool updateInPause(const Current&);
-
-    void forget() { *this = {}; }
 
 private:
     bool isKnown(const NetworkFingerprint& current) const { return known_ && known_->isSameNetwork(current); }
 
-    Current known_;
+    Current known_; // of the last session
     bool isWaiting_ = false;
+    Current inPause_;
 };
 
 } // namespace kestovane
