@@ -5,6 +5,7 @@
 #include "KRModels/AppFoundation/KVTokensCryptKey.h"
 #include "KRSecurity/ClientIdentityFile.h"
 #include "platform/Descriptor.h"
+#include "platform/Outcome.h"
 #include "platform/store/Keychain.h"
 
 #include <fcntl.h>
@@ -28,9 +29,8 @@ namespace {
 
 Result<Bytes> contentOf(const std::filesystem::path& file) {
     std::ifstream stream(file, std::ios::binary);
-    Bytes content{std::istreambuf_iterator<char>(stream), {}};
-    if (!stream.is_open() || stream.bad()) return fail(platform::lastPosixError("read " + file.string()));
-    return content;
+    if (!stream) return fail(platform::lastPosixError("read " + file.string()));
+    return platform::contained([&] { return Bytes{std::istreambuf_iterator<char>(stream), {}}; });
 }
 
 /// Replaces the file at once or not at all.

@@ -5,7 +5,7 @@
 
 #include <fstream>
 #include <iostream>
-#include <iterator>
+#include <sstream>
 #include <unicode/locid.h>
 
 namespace kestovane {
@@ -85,9 +85,9 @@ const std::string* LocalizationsBundle::text(std::string_view localization, std:
     if (found == language->second.end()) return nullptr;
     Table& content = found->second;
     std::call_once(content.isRead, [&] {
-        std::ifstream stream(content.file);
-        std::string json{std::istreambuf_iterator(stream), {}};
-        if (auto texts = coding::fromJson<std::map<std::string, std::string>>(json))
+        std::ostringstream json;
+        json << std::ifstream(content.file).rdbuf();
+        if (auto texts = coding::fromJson<std::map<std::string, std::string>>(json.view()))
             content.texts.insert(texts->begin(), texts->end());
         else
             std::cerr << content.file.string() << ": " << texts.error().text() << std::endl;

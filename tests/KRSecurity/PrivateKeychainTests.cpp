@@ -1,5 +1,6 @@
 #include "KRSecurity/PrivateKeychain.h"
 
+#include "KRModels/AppFoundation/BundleIdentity.h"
 #include "KRModels/AppFoundation/KVTokensCryptKey.h"
 #include "peer/BuildAuthority.h"
 #include "peer/ServerIdentity.h"
@@ -127,12 +128,16 @@ TEST_F(PrivateKeychainTest, ImportedIdentityOpensMutualTls) {
 TEST_F(PrivateKeychainTest, RefusesAndRecovers) {
     const Bytes certificate = exportIdentity("client", false);
     std::ofstream(bundle.resources / "broken.p12") << "broken";
+    for (const char* unreadable : {"folder.p12", "folder.cer"})
+        std::filesystem::create_directory(bundle.resources / unreadable);
+    EXPECT_FALSE(BundleUtils::certificate(bundle, "folder"));
     PrivateKeychain keychain(".test");
     auto importing = [&](const std::string& name, const SecretBytes& with) {
         auto imported = keychain.importIdentity(name, with, bundle);
         return imported ? platform::Error("imported") : imported.error();
     };
     EXPECT_TRUE(importing("missing", password).is(PrivateKeychainError::pkcs12NotFound));
+    EXPECT_TRUE(importing("folder", password).text().ends_with("Is a directory"));
     EXPECT_TRUE(importing("client", {'x'}).is(PrivateKeychainError::secPKCS12ImportError(-25293)));
     EXPECT_TRUE(importing("broken", password).is(PrivateKeychainError::secPKCS12ImportError(-26275)));
     EXPECT_EQ(importing("client", password).text(), "imported");

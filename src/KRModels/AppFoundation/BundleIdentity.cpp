@@ -3,8 +3,8 @@
 #include "BundleUtils/BundleUtils.h"
 
 #include <fstream>
-#include <iterator>
 #include <openssl/x509.h>
+#include <sstream>
 
 namespace kestovane::BundleUtils {
 
@@ -49,8 +49,9 @@ const std::string& mainAppBuildVersion() {
 std::string appName() { return lookUp("Kestovane", {{mainApp().info, "CFBundleName"}}); }
 
 std::shared_ptr<x509_st> certificate(const Bundle& bundle, const std::string& named) {
-    std::ifstream file(bundle.resources / (named + ".cer"), std::ios::binary);
-    const std::string der{std::istreambuf_iterator<char>(file), {}};
+    std::ostringstream content;
+    content << std::ifstream(bundle.resources / (named + ".cer"), std::ios::binary).rdbuf();
+    const std::string der = std::move(content).str();
     auto* next = reinterpret_cast<const unsigned char*>(der.data());
     return {d2i_X509(nullptr, &next, static_cast<long>(der.size())), X509_free};
 }
