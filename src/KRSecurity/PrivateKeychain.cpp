@@ -53,7 +53,10 @@ Result<> store(const Bytes& content, const std::filesystem::path& file) {
 PrivateKeychain::PrivateKeychain(const std::string& named)
     : path_(platform::folders::applicationSupport() / BundleUtils::mainAppBundleIdentifier() / named) {}
 
-PrivateKeychain::~PrivateKeychain() = default;
+/// The queue would drop what still waits, and a file that is to go would stay.
+PrivateKeychain::~PrivateKeychain() {
+    queue_.sync([] {});
+}
 
 void PrivateKeychain::lockKeychain() {
     queue_.async([this] {

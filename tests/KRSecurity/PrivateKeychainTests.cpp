@@ -159,4 +159,9 @@ TEST_F(PrivateKeychainTest, RefusesAndRecovers) {
     keychain.resetKeychainFile();
     keychain.lockKeychain();
     EXPECT_FALSE(keychain.getIdentity(certificate));
+
+    EXPECT_EQ(importing("client", password).text(), "imported");
+    PrivateKeychain(".test").resetKeychainFile(); // and released at once
+    keychain.lockKeychain();
+    EXPECT_FALSE(keychain.getIdentity(certificate));
 }
