@@ -179,4 +179,14 @@ Result<> Database::transaction(const std::function<Result<>()>& body) {
     return result;
 }
 
+void Database::eraseOldContent() {
+    run("PRAGMA secure_delete = ON");
+    // Called after each change. Where another process reads for too long, the next change empties the log.
+    const auto emptyLog = [](void*, sqlite3* connection, const char* database, int) {
+        sqlite3_wal_checkpoint_v2(connection, database, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+        return SQLITE_OK;
+    };
+    sqlite3_wal_hook(connection_, emptyLog, nullptr);
+}
+
 } // namespace platform::store

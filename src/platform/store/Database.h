@@ -62,6 +62,10 @@ public:
     /// inside another belongs to the outer one.
     Result<> transaction(const std::function<Result<>()>& body);
 
+    /// For secrets: from now on, what this connection replaces or removes leaves the files with the same change. The
+    /// log would keep it otherwise, also after the program's end.
+    void eraseOldContent();
+
 private:
     struct Finalizer {
         void operator()(sqlite3_stmt*) const;

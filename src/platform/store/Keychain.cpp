@@ -65,6 +65,7 @@ std::shared_ptr<Keychain> Keychain::open(const std::filesystem::path& folder) {
     if (!key) return keychain->database_ = fail(failure(key.error())), keychain;
     auto database = Database::open(folder / "keychain.db", schema);
     if (!database) return keychain->database_ = fail(failure(database.error())), keychain;
+    (*database)->eraseOldContent();
     keychain->database_ = std::move(*database);
     keychain->key_ = std::move(*key);
     return keychain;

@@ -169,6 +169,28 @@ TEST(KeychainTest, KeepsSecretsSealedAndFindsThemByReference) {
     EXPECT_EQ(keychain->find({.persistentReference = *reference}).error().code(), keychainItemNotFound);
 }
 
+TEST(KeychainTest, NothingStaysOfWhatWasReplacedOrRemoved) {
+    TemporaryFolder folder;
+    auto keychain = Keychain::open(folder.path());
+    auto reader = *Database::open(folder.path() / "keychain.db", ""); // another program has it open, too
+    auto stored = [&] {
+        std::string sealed;
+        reader->run("SELECT value FROM items", {}, [&](const Row& row) { sealed = row.text(0); });
+        return sealed;
+    };
+    auto isOnDisk = [&](const std::string& sealed) {
+        return inAnotherProcess([&] { return contentOf(folder.path()).contains(sealed); }) != 0;
+    };
+    ASSERT_TRUE(keychain->save("service", "", "alice", {1}));
+    const std::string first = stored();
+    ASSERT_TRUE(keychain->save("service", "", "alice", {2}));
+    const std::string second = stored();
+    EXPECT_FALSE(isOnDisk(first));
+    EXPECT_TRUE(isOnDisk(second));
+    ASSERT_TRUE(keychain->remove({.account = "alice"}));
+    EXPECT_FALSE(isOnDisk(second));
+}
+
 TEST(KeychainTest, ALostKeyLosesTheOldSecretsOnly) {
     TemporaryFolder folder;
     ASSERT_TRUE(Keychain::open(folder.path())->save("service", "", "alice", {1, 2, 3}));
