@@ -48,7 +48,7 @@ std::optional<std::string> KeychainHandle::text(const std::string& account) cons
 }
 
 Result<Bytes> KeychainHandle::set(const std::string& account, const Bytes& value) const {
-    return keychain_->save(service_, accessGroup_.value_or(""), account, value);
+    return keychain_->save(service_, accessGroup_, account, value);
 }
 
 Result<Bytes> KeychainHandle::set(const std::string& account, const std::string& value) const {

@@ -40,6 +40,9 @@ TEST(KeychainManagerTest, CleaningLeavesBlanks) {
     manager.clean(handle);
     EXPECT_EQ(handle.accounts(), (std::vector<std::string>{"one", "two"}));
     EXPECT_EQ(handle.text("one"), " ");
+    manager.setString("secret", KeychainItem::userCredentials("one"));
+    manager.clean(manager.createKeychain(Service::userCredentials().name, std::nullopt)); // in whatever group
+    EXPECT_EQ(handle.text("one"), " ");
     manager.remove(handle);
     EXPECT_EQ(manager.contains(KeychainItem::userCredentials("one")).value(), false);
 }

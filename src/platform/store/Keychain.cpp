@@ -169,17 +169,18 @@ Result<> Keychain::remove(const KeychainQuery& query) {
     return {};
 }
 
-Result<Bytes> Keychain::save(const std::string& service, const std::string& accessGroup, const std::string& account,
-                             const Bytes& value) {
+Result<Bytes> Keychain::save(const std::string& service, const std::optional<std::string>& accessGroup,
+                             const std::string& account, const Bytes& value) {
     if (!database_) return fail(database_.error());
     Bytes reference;
     const KeychainQuery existing{.service = service, .account = account, .accessGroup = accessGroup};
     auto done = (*database_)->transaction([&]() -> Result<> {
         if (auto found = findSealed(existing)) {
             reference = found->front().persistentReference;
-            return update({.persistentReference = reference}, {.value = value});
+            return update(existing, {.value = value});
         }
-        auto added = add({.service = service, .account = account, .accessGroup = accessGroup, .value = value});
+        auto added =
+            add({.service = service, .account = account, .accessGroup = accessGroup.value_or(""), .value = value});
         if (!added) return fail(added.error());
         reference = std::move(*added);
         return {};

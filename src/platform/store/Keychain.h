@@ -63,9 +63,10 @@ public:
     /// Removes all items found.
     Result<> remove(const KeychainQuery& query);
 
-    /// Stores a value for an account, whether or not there is one, and returns its persistent reference.
-    Result<Bytes> save(const std::string& service, const std::string& accessGroup, const std::string& account,
-                       const Bytes& value);
+    /// Stores a value for an account, whether or not there is one, and returns its persistent reference. Without a
+    /// group it changes the account's items of all groups; a new one belongs to none.
+    Result<Bytes> save(const std::string& service, const std::optional<std::string>& accessGroup,
+                       const std::string& account, const Bytes& value);
 
 private:
     Keychain() = default;
