@@ -136,6 +136,7 @@ TEST(StringHelpersTest, Transformations) {
     EXPECT_EQ(condensingWhitespaces("  one  \t two\n "), "one two\n");
     EXPECT_EQ(normalized("ÉCOLE ｶﾞＡ"), "ecole カa");
     EXPECT_EQ(normalized("I", "tr_TR"), "ı");
+    EXPECT_EQ(normalized("İstanbul", "tr"), "istanbul");
     EXPECT_EQ(components("0123👩‍👩‍👧5678", 4),
               (std::vector<std::string>{"0123", "👩‍👩‍👧567", "8"}));
     EXPECT_EQ(components("", 4).size() + components("a", 0).size(), 0u);

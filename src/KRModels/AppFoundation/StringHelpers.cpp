@@ -120,12 +120,13 @@ std::string normalized(const std::string& text, const std::optional<std::string>
         return true;
     });
 
+    // Before the marks go: without its dot, a capital "İ" is the other letter.
+    if (isTurkic) usual = composed->normalize(usual, status).foldCase(U_FOLD_CASE_EXCLUDE_SPECIAL_I);
     UnicodeString parts = decomposed->normalize(usual, status), bare;
     for (std::int32_t i = 0; i < parts.length(); i = parts.moveIndex32(i, 1))
         if (UChar32 c = parts.char32At(i); u_charType(c) != U_NON_SPACING_MARK) bare += c;
 
-    bare.foldCase(isTurkic ? U_FOLD_CASE_EXCLUDE_SPECIAL_I : U_FOLD_CASE_DEFAULT);
-    return utf8(composed->normalize(bare, status));
+    return utf8(composed->normalize(bare.foldCase(), status));
 }
 
 bool isCanonicallyEqual(const std::string& a, const std::string& b) {
