@@ -35,8 +35,10 @@ std::shared_ptr<void>
 KRSettings::VPN::Port::observe(std::function<void(const KRVPNTransportLayerPort&)> handler) const {
     const auto look = [port = *this, handler = std::move(handler),
                        told = std::make_shared<std::optional<KRVPNTransportLayerPort>>()](const auto& isHeard) {
-        if (*told && !(port.number_.stored() && port.isObfuscated_.stored())) return; // removed
-        const KRVPNTransportLayerPort now = port.get();
+        KRVPNTransportLayerPort now = port.get();
+        // A removed part keeps its last value.
+        if (*told && !port.number_.stored()) now.port = (*told)->port;
+        if (*told && !port.isObfuscated_.stored()) now.isObfuscated = (*told)->isObfuscated;
         if (*told != now && isHeard()) handler(told->emplace(now));
     };
     const UserDefaults& store = number_.userDefaults();

@@ -292,12 +292,14 @@ TEST_F(SettingsTest, TheVpnsOptionsKeepToWhatIsPossible) {
     auto observer = settings.vpn.port.observe([&](const auto& port) { ports.push_back(port); });
     waitForReports();
     EXPECT_EQ(protocol.value(), KRVPNProtocol::ike);
+    settings.vpn.isPortObfuscated.set(true);
+    waitForReports();
     settings.vpn.port.set({443, true});
     waitForReports();
-    EXPECT_EQ(ports, (std::vector<KRVPNTransportLayerPort>{{4500, false}, {443, true}}));
+    EXPECT_EQ(ports, (std::vector<KRVPNTransportLayerPort>{{4500, false}, {4500, true}, {443, true}}));
     store->remove("vpn_portValue");
     waitForReports();
-    EXPECT_EQ(ports.size(), 2u);
+    EXPECT_EQ(ports.size(), 3u);
     store->set("vpn_portValue", 70'000);
     EXPECT_EQ(settings.vpn.port.get().port, 4500);
     settings.vpn.trustedWifiNames.set({"home", "a\nb", "  "});
