@@ -54,10 +54,8 @@ std::string redacted(const std::string& text) {
     for (const Rule& rule : rules) {
         UErrorCode status = U_ZERO_ERROR;
         std::unique_ptr<icu::RegexMatcher> matcher(rule.pattern->matcher(current, status));
-        if (U_SUCCESS(status) && !matcher->find(status)) continue;
-        UnicodeString changed = U_SUCCESS(status) ? matcher->replaceAll(rule.replacement, status) : UnicodeString();
+        if (U_SUCCESS(status) && matcher->find(status)) current = matcher->replaceAll(rule.replacement, status);
         if (U_FAILURE(status)) return "[REDACTED]";
-        current = std::move(changed);
     }
     std::string result;
     return current.toUTF8String(result);

@@ -32,4 +32,7 @@ TEST(RedactionTest, LongTextsKeepNoSecret) {
     const std::string secret(1'000'000, 's');
     for (std::string start : {"{\"token\":\"", "password=", "{\"email\" : \"", "token=\\\""})
         EXPECT_EQ(redacted(start + secret + "\"}").find("sss"), std::string::npos) << start;
+    std::string escaped = "{\"token\":\"";
+    for (int i = 0; i < 300'000; ++i) escaped += "s\\n";
+    EXPECT_EQ(redacted(escaped + "\"}").find("s\\ns"), std::string::npos);
 }
