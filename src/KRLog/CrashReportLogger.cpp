@@ -10,7 +10,8 @@ namespace {
 void writeReport(DiagLogFlag flag, const std::string& subject, const CrashReportScope& scope) {
     std::string details;
     for (const auto& [key, value] : scope.tags) details += "#" + key + "=" + value + " ";
-    for (const auto& [key, value] : scope.extra) details += key + "=" + value.text().value_or("") + " ";
+    for (const auto& [key, value] : scope.extra)
+        details += key + "=" + (value.error() ? value.error()->text() : value.text().value_or("")) + " ";
     if (details.ends_with(' ')) details.pop_back();
     DiagLog::shared()->logEvent("Report: " + subject, flag, details.empty() ? LogValue() : LogValue(details));
 }

@@ -59,7 +59,8 @@ public:
     }
 
     LogValue&& with(std::optional<platform::Error> error) && {
-        error_ = std::move(error);
+        if (error && error_) text_ = error_->text(); // the value is an error, too
+        if (error) error_ = std::move(error);
         return std::move(*this);
     }
 

@@ -67,6 +67,8 @@ TEST_F(DiagLogTest, WritesLinesOfTheKnownForm) {
     log->logParameter("Unit", "()", site);
     log->logError("Failed", error, site);
     log->logEvent("Both", DiagLogFlag::analytics, 7, error, site);
+    log->logEvent("Value", DiagLogFlag::error, error, {}, site);
+    log->logEvent("Two", DiagLogFlag::error, platform::Error("y"), error, site);
     log->logAppAction("Plain", {}, {"", ""});
     log->logRestrictedEvent("never");
     log->logTunnelEvent("No tunnel", DiagLogFlag::api, std::nullopt, site);
@@ -76,7 +78,9 @@ TEST_F(DiagLogTest, WritesLinesOfTheKnownForm) {
                   head + "Warning🤲|Empty [with value: ]|\n" + //
                   head + "Parameter⚙️|Unit|\n" +               //
                   head + "Error⛔️|Failed.Code: 5. Error: x|\n" + head +
-                  "Analytics📊|Both.Code: 5. Error: x [with value: 7]|\n" +
+                  "Analytics📊|Both.Code: 5. Error: x [with value: 7]|\n" + //
+                  head + "Error⛔️|Value.Code: 5. Error: x|\n" + //
+                  head + "Error⛔️|Two.Code: 5. Error: x [with value: y]|\n" +
                   "2025-03-01 10:15:00.123 App action🎬|Plain|\n" + //
                   head + "API📩|No tunnel|\n");
     EXPECT_FALSE(log->restrictedLogUrl());
