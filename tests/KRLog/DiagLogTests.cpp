@@ -1,5 +1,7 @@
 #include "KRLog/DiagLog.h"
 
+#include "KRLog/CrashReportLogger.h"
+#include "KRLog/JsonString.h"
 #include "KRLog/LogWriter.h"
 #include "KRLog/VPNStatsLogger.h"
 #include "LogFixture.h"
@@ -96,6 +98,22 @@ TEST_F(DiagLogTest, TextsFromOutsideMakeNoLinesOfTheirOwn) {
     EXPECT_EQ(contentOf(log->tellunLogUrl().value()),
               "2025-03-01 10:15:00.123 Infoℹ️|address: 1\\x0d\\x0a2 [with value: a\\x0ab]|\n"
               "2025-03-01 10:15:00.123 Error⛔️|Failed.Code: 5. Error: x\\x0ay\\x1b|\n");
+}
+
+TEST_F(DiagLogTest, ShowsReportsUntilTheApplicationSendsThem) {
+    play("com.kestovane.vpn");
+    auto log = this->log();
+    DiagLog::setShared(log);
+    const std::string response = R"({"b":1,"a":2})";
+    CrashReport::log.error(
+        platform::Error("refused"), {{"area", "login"}},
+        {{"cause", platform::Error("expired")}, {"response", jsonString(platform::bytesOf(response))}});
+    DiagLog::setShared(nullptr);
+    log->flushLogFiles();
+    const std::string line = contentOf(log->applicationLogUrl().value());
+    EXPECT_TRUE(line.ends_with("Error⛔️|Report: refused [with value: #area=login cause=expired "
+                               "response={\n  \"a\": 2,\n  \"b\": 1\n}]|\n"))
+        << line;
 }
 
 TEST_F(DiagLogTest, TheApplicationRemovesTheTunnelsLogsToo) {
