@@ -1,5 +1,5 @@
 #pragma once
-// Handled errors, messages and caught exceptions on their way to the makers' crash reports.
+// Handled errors, messages and caught exceptions on their way to our crash reports.
 //
 //     CrashReport::log.error(error, {{"area", "login"}}, {{"attempt", 3}});
 //

@@ -18,7 +18,7 @@ using platform::Result;
 
 namespace {
 
-/// The system takes a failure that comes faster for a broken configuration and stops trying.
+/// A start that fails takes at least this long, so that retries don't burden the servers.
 constexpr auto shortestFailure = 5s;
 
 const platform::Error managerGone = providerError(1, "Manager deallocated");

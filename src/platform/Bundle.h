@@ -48,7 +48,7 @@ std::filesystem::path caches();
 std::filesystem::path applicationSupport();
 /// For sockets, locks and other things that end with the machine's run.
 std::filesystem::path runtime();
-/// An absolute path of the original layout ("/Library/…") under the root.
+/// An absolute path, such as "/Library/…", under the root.
 std::filesystem::path system(const std::string& absolutePath);
 } // namespace folders
 

@@ -1,6 +1,6 @@
 #pragma once
-// What belongs to an installation and not to the program: its maker's hosts, the targets of network checks, the
-// labels agreed on with its servers. Everything that needs such a value asks here.
+// What belongs to an installation and not to the program: our hosts, the targets of network checks, the labels agreed
+// on with our servers. Everything that needs such a value asks here.
 
 #include "platform/Error.h"
 
@@ -8,8 +8,8 @@
 
 namespace platform {
 
-/// To add a value, add a member here and a row to the table in Deployment.cpp. The maker's own hosts have reserved
-/// names and documentation addresses as defaults: they lead nowhere until the installation's file names real ones.
+/// To add a value, add a member here and a row to the table in Deployment.cpp. Our own hosts have reserved names and
+/// documentation addresses as defaults: they lead nowhere until the installation's file names real ones.
 struct Deployment {
     std::string apiHost = "api.tellun.example";
     std::string vpnStatsHost = "stats.tellun.example"; // takes the statistics of sessions

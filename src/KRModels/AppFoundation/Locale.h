@@ -13,7 +13,7 @@ namespace kestovane::Locale {
 std::string preferred();
 void setPreferred(const std::string& identifier);
 std::string currentPreferred();
-/// As the maker's web pages name it: "pt_BR", but "zh" for "zh-Hans".
+/// As our web pages name it: "pt_BR", but "zh" for "zh-Hans".
 std::string webLinkLocale();
 
 /// Of the languages that the user reads, those that there are texts in.

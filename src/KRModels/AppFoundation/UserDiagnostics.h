@@ -1,5 +1,5 @@
 #pragma once
-// What a user sends to the maker's support.
+// What a user sends to our support.
 
 #include "coding/Enum.h"
 #include "platform/Bytes.h"

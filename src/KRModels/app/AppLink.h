@@ -1,6 +1,6 @@
 #pragma once
-// Links that lead to a place in the application, or to one of the maker's web pages, by the path of their URL. Scheme
-// and host don't count, nor does anything but the whole path.
+// Links that lead to a place in the application, or to one of our web pages, by the path of their URL. Scheme and host
+// don't count, nor does anything but the whole path.
 
 #include "coding/Enum.h"
 

@@ -34,7 +34,7 @@ std::optional<T> number(const Property* value) {
 
 bool isPlainNumber(const std::string& text) { return text.find_first_not_of("0123456789") == text.npos; }
 
-/// Connected, or on the way, by hand: the system would not have done it.
+/// Connected, or on the way, by hand and not on demand.
 bool isUpByHand(const VpnProfile& profile) {
     bool isUp = profile.status == VpnStatus::connecting || profile.status == VpnStatus::connected ||
                 profile.status == VpnStatus::reasserting;

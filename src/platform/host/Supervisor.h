@@ -1,7 +1,7 @@
 #pragma once
-// Runs a tunnel extension as the system would: gives it a device and a process of its own, and passes on the user's
-// wish to end it. When the VPN is lost and wanted on demand, a new process starts, again and again; the device, the
-// routes, the packet filter and the DNS servers stay meanwhile, so that nothing leaves beside the VPN.
+// Runs a tunnel extension: gives it a device and a process of its own, and passes on the user's wish to end it. When
+// the VPN is lost and wanted on demand, a new process starts, again and again; the device, the routes, the packet
+// filter and the DNS servers stay meanwhile, so that nothing leaves beside the VPN.
 //
 // A second process, the guard, takes the supervisor's place should that be killed, and starts a guard of its own. What
 // is to happen then is what happens after any loss.

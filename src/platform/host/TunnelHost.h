@@ -1,6 +1,6 @@
 #pragma once
-// Runs a tunnel extension as the system would: gives it a device, starts it, hands it messages, sleep and wake, applies
-// its network settings, and stops it.
+// Runs a tunnel extension: gives it a device, starts it, hands it messages, sleep and wake, applies its network
+// settings, and stops it.
 
 #include "platform/Published.h"
 #include "platform/host/MachineSettings.h"

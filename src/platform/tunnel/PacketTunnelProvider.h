@@ -57,7 +57,7 @@ inline std::string explanationOf(const Error& error) {
     return given ? given->text : error.text();
 }
 
-/// What the system does for its provider. Safe from any thread.
+/// What the host does for its provider. Safe from any thread.
 class ProviderHost {
 public:
     virtual ~ProviderHost() = default;
