@@ -7,6 +7,7 @@
 #include "KRVPNShared/DarwinNotifications.h"
 #include "platform/Deployment.h"
 #include "platform/Dial.h"
+#include "platform/Promise.h"
 #include "platform/http/Url.h"
 
 #include <algorithm>
@@ -105,6 +106,13 @@ NetworkSettings DNSProxyPacketTunnelManager::makeTunnelNetworkSettings() const {
         .ipv6 = IPv6Settings{{"fe80::2"}, {64}, {IPv6Route::defaultRoute()}, excludedIPv6Routes()},
         .mtu = 1500,
     };
+}
+
+Result<> DNSProxyPacketTunnelManager::updateTunnelSettings(ProviderHost& host) const {
+    const platform::Promise<> applied;
+    host.setTunnelNetworkSettings(makeTunnelNetworkSettings(),
+                                  [applied](const Result<>& result) { applied.settle(result); });
+    return applied.wait();
 }
 
 std::string DNSProxyPacketTunnelManager::serverUrl() const { return Constants::DNSProxy::filterApiUrl(); }

@@ -4,7 +4,7 @@
 
 #include "KRVPNShared/TunnelPreferences.h"
 #include "platform/Context.h"
-#include "platform/tunnel/NetworkSettings.h"
+#include "platform/tunnel/PacketTunnelProvider.h"
 
 namespace kestovane {
 
@@ -28,6 +28,8 @@ public:
     /// Of the web-filter service.
     virtual std::string serverUrl() const = 0;
     virtual platform::tunnel::NetworkSettings makeTunnelNetworkSettings() const = 0;
+    /// Has the host apply these. Blocks until it has answered, and fails with its error.
+    virtual platform::Result<> updateTunnelSettings(platform::tunnel::ProviderHost& host) const = 0;
     /// "192.0.2.53:53" or "[fe80::1%eth0]:53". Blocks for up to some twenty seconds; ends early with the context.
     virtual platform::Result<std::string>
     getSupportedSystemDNSAddress(const platform::Context& context,
@@ -43,6 +45,7 @@ class DNSProxyPacketTunnelManager : public DNSProxyPacketTunnelManagerProtocol {
 public:
     std::string serverUrl() const override;
     platform::tunnel::NetworkSettings makeTunnelNetworkSettings() const override;
+    platform::Result<> updateTunnelSettings(platform::tunnel::ProviderHost& host) const override;
     platform::Result<std::string>
     getSupportedSystemDNSAddress(const platform::Context& context,
                                  const TunnelPreferencesProtocol& preferences) const override;

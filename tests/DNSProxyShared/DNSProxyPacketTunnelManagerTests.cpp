@@ -1,5 +1,6 @@
 #include "DNSProxyShared/DNSProxyPacketTunnelManager.h"
 
+#include "NoHost.h"
 #include "clock/VirtualClock.h"
 #include "platform/Dial.h"
 #include "platform/Task.h"
@@ -23,6 +24,24 @@ TEST(DNSProxySettingsTest, OnlyTheBlockersAddressLeadsIntoTheTunnel) {
     }
     EXPECT_EQ(excluded.size(), 32u);
     EXPECT_EQ(settings.ipv6->excludedRoutes.size(), 128u);
+}
+
+TEST(DNSProxySettingsTest, AreAppliedOnceTheHostHasAnswered) {
+    struct Host final : NoHost {
+        void setTunnelNetworkSettings(std::optional<platform::tunnel::NetworkSettings> settings,
+                                      platform::tunnel::Completion completion) override {
+            asked = std::move(settings);
+            answers.async([=, this] { completion(answer); });
+        }
+        std::optional<platform::tunnel::NetworkSettings> asked;
+        platform::Result<> answer;
+        platform::Queue answers{"answers"};
+    } host;
+    const DNSProxyPacketTunnelManager manager;
+    EXPECT_TRUE(manager.updateTunnelSettings(host));
+    EXPECT_EQ(host.asked, manager.makeTunnelNetworkSettings());
+    host.answer = platform::fail("refused");
+    EXPECT_EQ(manager.updateTunnelSettings(host).error().text(), "refused");
 }
 
 namespace {

@@ -1,3 +1,4 @@
+#include "NoHost.h"
 #include "PacketTunnel_Tellun/TellunMessageHandler.h"
 #include "PacketTunnel_Tellun/TellunTunnelManager.h"
 #include "PacketTunnel_Tellun/TellunTunnelProvider.h"
@@ -9,25 +10,6 @@
 #include <gtest/gtest.h>
 
 using namespace kestovane;
-using namespace platform::tunnel;
-
-namespace {
-
-struct NoHost final : ProviderHost {
-    std::optional<ProviderProtocol> protocolConfiguration() const override { return std::nullopt; }
-    KnownServers& knownServers() override { return servers; }
-    void setTunnelNetworkSettings(std::optional<NetworkSettings>, Completion completion) override { completion({}); }
-    void flushDnsCache(Completion completion) override { completion({}); }
-    std::shared_ptr<UdpSession> createUDPSessionThroughTunnel(const std::string&, const std::string&) override {
-        return nullptr;
-    }
-    void cancelTunnelWithError(const std::optional<platform::Error>&) override {}
-    void stateDidChange(const platform::tunnel::TunnelState&) override {}
-    [[noreturn]] void endProcess(const platform::Result<>& end) override { std::_Exit(end ? 0 : 1); }
-    KnownServers servers;
-};
-
-} // namespace
 
 TEST(AssemblyTest, JoinsTheServicesOfTheTunnel) {
     static ScriptedEngine engine; // the services live as long as the process
