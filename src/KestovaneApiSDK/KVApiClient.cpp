@@ -65,7 +65,8 @@ std::shared_ptr<KVApiClient> KVApiClientFactory::createKVApiClient(
         if (retry) retriers.push_back(retry);
     }
     return std::make_shared<KVApiClient>(
-        http::Session({std::move(transport), http::defaultHeaders(preferredLanguages()), adapters, retriers}),
+        http::Session({std::move(transport), http::defaultHeaders(preferredLanguages()), adapters, retriers,
+                       std::chrono::minutes(1)}),
         std::move(logger));
 }
 

@@ -105,11 +105,7 @@ KVApiEndpoint KVApiEndpoint::postVpnSessionStats(const KVVPNSessionStats& stats)
 platform::Result<http::Request> KVApiEndpoint::asURLRequest() const {
     auto url = http::Url::parse(soundPath(path));
     if (!url) return platform::fail(url.error());
-    http::Request request{.method = method,
-                          .url = std::move(*url),
-                          .body = data,
-                          .cachePolicy = cachePolicy,
-                          .context = platform::Context().withTimeout(std::chrono::minutes(1))};
+    http::Request request{.method = method, .url = std::move(*url), .body = data, .cachePolicy = cachePolicy};
     for (const auto& [name, value] : headers) request.headers.set(name, value); // each name once
     if (!parameters) return request;
     if (!parameters->is_object()) return platform::fail("the parameters are no object");

@@ -99,6 +99,7 @@ Result<Response> Session::State::send(const Request& request) const {
 }
 
 Result<Response> Session::State::attempt(Request request) const {
+    request.context = request.context.withTimeout(settings.timeout);
     for (const Adapter& adapt : settings.adapters) {
         if (auto adapted = adapt(request); !adapted) {
             if (adapted.error().as<ClientError>()) return fail(adapted.error());

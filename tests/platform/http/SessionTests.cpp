@@ -129,3 +129,28 @@ TEST(SessionTest, EveryAttemptIsAdaptedAnewUntilNobodyWantsAnother) {
     EXPECT_EQ(Session(settings).send(request("GET", false)).error().text(), "always");
     EXPECT_EQ(transport->requests.size(), 3u);
 }
+
+TEST(SessionTest, ASilentHostLeavesTimeForAnother) {
+    struct Network final : RoundTripper {
+        Result<Response> roundTrip(const Request& request) override {
+            if (request.url.host != "silent.example") return Response{.status = 200};
+            request.context.sleep(std::chrono::hours(1));
+            return fail(*request.context.error());
+        }
+    };
+    std::string host = "silent.example";
+    const Session session({
+        .transport = std::make_shared<Network>(),
+        .adapters = {[&](Request& request) -> Result<> {
+            request.url.host = host;
+            return {};
+        }},
+        .retriers = {[&](const Request&, const Error& error, int) {
+            EXPECT_TRUE(error.is(ErrDeadlineExceeded));
+            host = "other.example";
+            return std::optional(Duration(0));
+        }},
+        .timeout = std::chrono::milliseconds(1),
+    });
+    EXPECT_EQ(session.send(request("GET", false))->status, 200);
+}
