@@ -1,7 +1,7 @@
 #pragma once
 // Elements that arrive over time, read by blocking.
 
-#include "AsyncVanto/AsyncQueue.h"
+#include "AsyncVanto/SequenceOperations.h"
 #include "platform/Channel.h"
 #include "platform/NotificationCenter.h"
 #include "platform/Task.h"
@@ -94,13 +94,22 @@ namespace AsyncSequences {
 template <AsyncSequence Sequence, class Handler>
 platform::Task<> task(Sequence sequence, Handler handler, const platform::Context& parent = platform::Context()) {
     return platform::Task<>("sequence", parent, [=](const platform::Context& context) mutable -> platform::Result<> {
-        AsyncQueue handlers(context.clock());
+        using Next = decltype(outcomeOf([&] { return sequence.next(context); }));
+        platform::Channel<Next> arrived(SIZE_MAX, context.clock());
+        // The handler stays on the task's own thread, where it may release the task.
+        const platform::Task<> reader("sequence reader", context, [&](const platform::Context& context) {
+            for (bool isLast = false; !isLast;) {
+                Next next = outcomeOf([&] { return sequence.next(context); });
+                if (context.done()) next = std::nullopt;
+                isLast = !hasElement(next);
+                arrived.tryPut(std::move(next));
+            }
+        });
         for (;;) {
-            auto next = outcomeOf([&] { return sequence.next(context); });
-            if (context.done()) return {};
+            Next next = *arrived.take();
             if (!next) return platform::fail(next.error());
             if (!*next) return {};
-            handlers.dispatchOperation([handler, element = **next]() mutable { handler(std::move(element)); });
+            handler(std::move(**next));
         }
     });
 }

@@ -1,4 +1,5 @@
 #include "AsyncVanto/AsyncExecutableThread.h"
+#include "AsyncVanto/AsyncQueue.h"
 #include "AsyncVanto/ControlStream.h"
 
 #include <gtest/gtest.h>
@@ -116,6 +117,20 @@ TEST(AsyncSequenceTest, TaskHandlesEachElement) {
     EXPECT_TRUE(reader.wait());
     buffer->tryPut(3);
     EXPECT_EQ(log, "12");
+}
+
+TEST(AsyncSequenceTest, ATaskEndsFromItsOwnHandlerToo) {
+    AsyncStream<int>::Buffer buffer;
+    AsyncStream<int> numbers([&](auto own) { return buffer = own; });
+    const Promise<> released;
+    Task<> reader;
+    reader = AsyncSequences::task(numbers, [&reader, released, count = 0](int) mutable {
+        if (++count < 3) return;
+        reader = {};
+        released.resolve();
+    });
+    for (int i = 0; i < 3; ++i) buffer->tryPut(i);
+    EXPECT_TRUE(released.wait(Context().withTimeout(10s)));
 }
 
 TEST(AsyncSequenceTest, OperationsStopAtTheFirstFailure) {
