@@ -10,7 +10,8 @@ class CancelWatcher {
 public:
     CancelWatcher(std::shared_ptr<quic::SharedConnection> connection, std::shared_ptr<RawConn> conn,
                   quic::StreamID stream, const platform::Context& context)
-        : connection_(std::move(connection)), conn_(std::move(conn)), stream_(stream), wake_(context.token(), [this] {
+        : connection_(std::move(connection)), conn_(std::move(conn)), stream_(stream), context_(context),
+          wake_(context.token(), [this] {
               connection_->with([](quic::StreamConnection&) {}); // gives the connection a turn, in which it looks
           }) {
         connection_->with([&](quic::StreamConnection&) { conn_->CancelWith(stream_, context); });
@@ -26,6 +27,8 @@ private:
     const std::shared_ptr<quic::SharedConnection> connection_;
     const std::shared_ptr<RawConn> conn_;
     const quic::StreamID stream_;
+    /// Releasing the last copy waits for `wake_`, and that for the connection: so the connection's own isn't the last.
+    const platform::Context context_;
     const std::stop_callback<std::function<void()>> wake_;
 };
 

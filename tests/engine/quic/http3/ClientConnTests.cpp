@@ -111,6 +111,20 @@ TEST_F(HTTP3Client, ResponseIsGivenUp) {
     EXPECT_EQ(connection->core.sent(8).reset, "H3_REQUEST_CANCELLED");
 }
 
+TEST_F(HTTP3Client, TheConnectionSeesTheEndOfAContextBeforeItIsTold) {
+    serve(0, headers({ok}) + data("hello"), false);
+    const platform::Context parent;
+    std::optional<Request> request = get();
+    request->context = parent.withCancel();
+    auto response = client.RoundTrip(*request);
+    ASSERT_TRUE(response) << response.error().text();
+    const std::stop_callback first(request->context.token(),
+                                   [&] { std::thread([&] { connection->with([](auto&) {}); }).join(); });
+    request.reset(); // nobody else has the context
+    parent.cancel();
+    EXPECT_EQ(read(*response->body), "|H3_REQUEST_CANCELLED (local)");
+}
+
 TEST_F(HTTP3Client, TooLongBodyGivesWhatWasDeclared) {
     serve(0, headers({ok, {"content-length", "5"}}) + data("0123456789"));
     auto response = client.RoundTrip(get());
