@@ -16,14 +16,15 @@ struct NotificationCenter::State {
 NotificationCenter::NotificationCenter() : state_(std::make_shared<State>()) {}
 
 void NotificationCenter::post(const std::string& name, std::any object) {
-    std::vector<std::shared_ptr<const std::function<void(const Notification&)>>> handlers;
+    std::vector<std::weak_ptr<const std::function<void(const Notification&)>>> handlers;
     {
         std::lock_guard guard(state_->mutex);
         for (const auto& entry : state_->entries)
             if (entry.name == name) handlers.push_back(entry.handler);
     }
     Notification notification{name, std::move(object)};
-    for (const auto& handler : handlers) (*handler)(notification);
+    for (const auto& handler : handlers)
+        if (const auto observing = handler.lock()) (*observing)(notification);
 }
 
 NotificationCenter::Observer NotificationCenter::observe(const std::string& name,
@@ -40,9 +41,17 @@ NotificationCenter::Observer NotificationCenter::observe(const std::string& name
 
 NotificationCenter::Observer NotificationCenter::observe(const std::string& name, Queue& queue,
                                                          std::function<void(const Notification&)> handler) {
-    return observe(name, [&queue, handler = std::move(handler)](const Notification& notification) {
-        queue.async([handler, notification] { handler(notification); });
+    struct Observation {
+        std::function<void(const Notification&)> handler; // on the queue
+        Observer posts;
+    };
+    auto observation = std::make_shared<Observation>(std::move(handler));
+    observation->posts = observe(name, [&queue, weak = std::weak_ptr(observation)](const Notification& notification) {
+        queue.async([weak, notification] {
+            if (const auto observation = weak.lock()) observation->handler(notification);
+        });
     });
+    return observation;
 }
 
 NotificationCenter& NotificationCenter::shared() {

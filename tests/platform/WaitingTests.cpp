@@ -230,3 +230,22 @@ TEST(NotificationCenterTest, PostsToObserversUntilTheyEnd) {
     center.post("value", 20);
     EXPECT_EQ(sum, 2);
 }
+
+TEST(NotificationCenterTest, AnObserverHearsNothingAfterItsEnd) {
+    NotificationCenter center;
+    Queue queue("test");
+    int heard = 0;
+    auto onQueue = center.observe("value", queue, [&](const Notification&) { ++heard; });
+    queue.sync([&] {
+        center.post("value"); // has its turn afterwards
+        onQueue.reset();
+    });
+    queue.sync([] {});
+    EXPECT_EQ(heard, 0);
+
+    NotificationCenter::Observer second;
+    auto first = center.observe("value", [&](const Notification&) { second.reset(); });
+    second = center.observe("value", [&](const Notification&) { ++heard; });
+    center.post("value");
+    EXPECT_EQ(heard, 0);
+}
