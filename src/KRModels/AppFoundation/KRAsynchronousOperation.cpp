@@ -86,7 +86,12 @@ void OperationQueue::addOperation(std::shared_ptr<KRAsynchronousOperation> opera
         other.then([weak = std::weak_ptr(state_)](const auto&) {
             if (auto state = weak.lock()) state->update([](State&) {});
         });
-    state_->update([operation = std::move(operation)](State& now) { now.waiting.push_back(operation); });
+    // Dropped before it has begun, it finishes all the same: others may wait for it.
+    std::shared_ptr<KRAsynchronousOperation> added(operation.get(), [operation](auto*) {
+        operation->cancel();
+        if (!operation->isFinished()) operation->main();
+    });
+    state_->update([added = std::move(added)](State& now) { now.waiting.push_back(added); });
 }
 
 } // namespace kestovane

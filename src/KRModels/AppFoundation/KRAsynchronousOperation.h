@@ -55,7 +55,7 @@ private:
 };
 
 /// Begins operations on a thread of its own: those that are ready, in their order, and no more at once than it may.
-/// Releasing it drops those that have not begun.
+/// Releasing it cancels those that have not begun.
 class OperationQueue {
 public:
     explicit OperationQueue(std::string label, std::size_t maxConcurrentOperationCount = SIZE_MAX);

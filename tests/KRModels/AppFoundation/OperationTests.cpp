@@ -56,6 +56,18 @@ TEST(KRAsynchronousOperationTest, AReadyOneIsFinishedAtOnce) {
     next->finish(); // or the queue keeps it
 }
 
+TEST(KRAsynchronousOperationTest, AReleasedQueueLetsOthersGoOn) {
+    auto dropped = std::make_shared<Work>(), next = std::make_shared<Work>();
+    next->addDependency(*dropped);
+    OperationQueue queue("test");
+    queue.addOperation(next);
+    OperationQueue("released", 0).addOperation(dropped);
+    ASSERT_TRUE(next->begun.wait(soon()));
+    EXPECT_TRUE(dropped->isCancelled());
+    EXPECT_EQ(dropped->runs, 0);
+    next->finish();
+}
+
 TEST(KRAsynchronousOperationTest, ItsWorkMayEndAfterACancel) {
     struct Download : KRAsynchronousOperation {
         explicit Download(platform::Promise<> answer) : answer(std::move(answer)) {}
