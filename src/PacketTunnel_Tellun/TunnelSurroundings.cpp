@@ -18,9 +18,7 @@ TunnelSurroundings TunnelSurroundings::real() {
         .isOnlineWithoutIPv4 = NetworkUtilities::isOnlineWithoutIPv4,
         .startNetworkMonitor =
             [](std::weak_ptr<NetworkMonitorDelegate> delegate) {
-                auto monitor = std::make_shared<NetworkMonitor>();
-                monitor->setDelegate(std::move(delegate));
-                return monitor;
+                return std::make_shared<NetworkMonitor>(std::move(delegate));
             },
         .makePinger =
             [](const std::vector<std::string>& dnsServers) { return DI::resolveWith<TunnelNoNetPinging>(dnsServers); },

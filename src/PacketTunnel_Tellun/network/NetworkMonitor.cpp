@@ -11,14 +11,16 @@ namespace kestovane {
 using platform::PathMonitor;
 
 struct NetworkMonitor::State {
-    State(std::shared_ptr<TunnelPreferences> preferences, bool ignoresOtherInterfaceChanges)
-        : tunnelPreferences(std::move(preferences)), history(ignoresOtherInterfaceChanges) {}
+    State(std::weak_ptr<NetworkMonitorDelegate> delegate, std::shared_ptr<TunnelPreferences> preferences,
+          bool ignoresOtherInterfaceChanges)
+        : delegate(std::move(delegate)), tunnelPreferences(std::move(preferences)),
+          history(ignoresOtherInterfaceChanges) {}
 
+    const std::weak_ptr<NetworkMonitorDelegate> delegate;
     const std::shared_ptr<TunnelPreferences> tunnelPreferences;
 
     // Held for a whole update, so that `stop` falls before or after it; recursive, as the delegate may stop.
     mutable std::recursive_mutex mutex;
-    std::weak_ptr<NetworkMonitorDelegate> delegate;
     NetworkHistory history;
     unsigned run = 0; // tells an update that was late for a stop
     std::unique_ptr<PathMonitor> monitor;
@@ -51,17 +53,13 @@ struct NetworkMonitor::State {
     }
 };
 
-NetworkMonitor::NetworkMonitor(std::shared_ptr<TunnelPreferences> tunnelPreferences, bool ignoresOtherInterfaceChanges)
-    : state_(std::make_shared<State>(std::move(tunnelPreferences), ignoresOtherInterfaceChanges)) {
+NetworkMonitor::NetworkMonitor(std::weak_ptr<NetworkMonitorDelegate> delegate,
+                               std::shared_ptr<TunnelPreferences> tunnelPreferences, bool ignoresOtherInterfaceChanges)
+    : state_(std::make_shared<State>(std::move(delegate), std::move(tunnelPreferences), ignoresOtherInterfaceChanges)) {
     start();
 }
 
 NetworkMonitor::~NetworkMonitor() { stop(); }
-
-void NetworkMonitor::setDelegate(std::weak_ptr<NetworkMonitorDelegate> delegate) {
-    std::lock_guard guard(state_->mutex);
-    state_->delegate = std::move(delegate);
-}
 
 void NetworkMonitor::start() {
     std::lock_guard guard(state_->mutex);

@@ -26,12 +26,11 @@ public:
 /// another one. Safe from any thread; it may be stopped and released from the delegate's calls.
 class NetworkMonitor {
 public:
-    /// Starts at once. The preferences are only kept.
-    explicit NetworkMonitor(std::shared_ptr<TunnelPreferences> tunnelPreferences = nullptr,
+    /// Starts at once; the delegate misses no update. The preferences are only kept.
+    explicit NetworkMonitor(std::weak_ptr<NetworkMonitorDelegate> delegate,
+                            std::shared_ptr<TunnelPreferences> tunnelPreferences = nullptr,
                             bool ignoresOtherInterfaceChanges = false);
     ~NetworkMonitor();
-
-    void setDelegate(std::weak_ptr<NetworkMonitorDelegate> delegate);
 
     void start();
     /// Waits for the calls of an update under way; none comes afterwards. From such a call, the update's other

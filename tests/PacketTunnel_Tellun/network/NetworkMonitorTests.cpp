@@ -109,18 +109,13 @@ TEST(NetworkMonitor, FollowsRealLinks) {
     Machine machine;
     auto calls = std::make_shared<Calls>();
     std::shared_ptr<TunnelPreferences> preferences(std::make_shared<int>(), nullptr); // only kept
-    auto monitor = machine.host.run([&] {
-        auto monitor = std::make_unique<NetworkMonitor>(preferences);
-        monitor->setDelegate(calls);
-        return monitor;
-    });
-    // The first report may come before or after the delegate was set: start afresh.
+    auto monitor = machine.host.run([&] { return std::make_unique<NetworkMonitor>(calls, preferences); });
+    EXPECT_EQ(calls->next(1), "update ");
     machine.host.run([&] {
         monitor->stop();
-        while (calls->names.tryTake()) continue;
         monitor->start();
     });
-    EXPECT_EQ(calls->next(1), "update ");
+    EXPECT_EQ(calls->next(1), "update ") << "started again";
 
     // Whatever else is reported shows up in the next line's calls.
     auto after = [&](const rig::Host& host, const std::string& command, int count) {
