@@ -136,7 +136,9 @@ int VPNClientDisableDNSFilter() {
         HostLogger::Error("disable dns filter: {}", disabled.error().text());
         return 3;
     }
-    replaceFilter(nullptr);
+    // A pause may have begun meanwhile, with a filter of its own.
+    if (const auto handle = dnsFilterHandle().load(); handle && !handle->tun)
+        dnsFilterHandle().replace(handle, nullptr);
     return 0;
 }
 

@@ -76,7 +76,14 @@ TEST(DNSFilterTest, AnswersBlockedNamesWithoutTheServer) {
     // Others reach the server, which has no resolver: its host refuses them.
     EXPECT_EQ(ask("good.example"), 99u);
 
+    // A pause may begin a filter of its own before the VPN's has ended.
+    ResolveOptions resolve{"127.0.0.1:1", 1};
+    int pair[2];
+    ASSERT_EQ(::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, pair), 0);
+    const Descriptor tunnel(pair[0]), computer(pair[1]);
+    EXPECT_EQ(DNSTunOn(tunnel.get(), &resolve, &options), 0);
     EXPECT_EQ(VPNClientDisableDNSFilter(), 0);
+    EXPECT_EQ(DNSTunOff(), 0) << "it ended with the VPN's";
     EXPECT_EQ(VPNClientDisableDNSFilter(), 3);
     EXPECT_EQ(network.disconnect(), 1);
     EXPECT_EQ(VPNClientDisableDNSFilter(), 1);
