@@ -58,11 +58,13 @@ void GrpcConnection::run(const Context& context) {
     platform::Duration pause = firstPause;
     while (!context.done()) {
         moveTo(ConnectivityState::connecting);
+        const platform::Instant nextDial = context.clock().after(firstPause);
         if (connect(context)) {
             failures = 0;
             pause = firstPause;
             waitForLoss(context);
             moveTo(ConnectivityState::idle);
+            context.clock().sleepUntil(nextDial, context.token()); // a service may accept only to hang up
             continue;
         }
         if (context.done()) break;

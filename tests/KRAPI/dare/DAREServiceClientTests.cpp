@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 
 using namespace kestovane;
 using namespace kestovane::dare_proto;
@@ -90,6 +91,19 @@ TEST(DAREServiceClientTest, ReroutesAndSurvivesTheServersRestart) {
     auto waiting = client.getSDNStatus();
     client.close();
     EXPECT_TRUE(waiting.wait().error().is(DareServiceError::connectionUnavailable));
+}
+
+TEST(DAREServiceClientTest, LeavesASecondBetweenDialsOfAServiceThatHangsUp) {
+    const platform::Descriptor listener(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(::listen(listener.get(), 1), 0); // on a free port
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    ::getsockname(listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    DAREServiceClient client("127.0.0.1", ntohs(address.sin_port));
+    const auto start = std::chrono::steady_clock::now();
+    client.connect();
+    for (int dial = 0; dial < 2; ++dial) ::close(::accept(listener.get(), nullptr, nullptr));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 1s);
 }
 
 TEST(DAREServiceClientTest, StaysOnItsInterface) {
