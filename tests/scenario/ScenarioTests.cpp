@@ -58,6 +58,14 @@ std::string unanswered(const World& world, const std::string& place) {
     });
 }
 
+TEST_F(Scenario, ChecksWhatTheMachineOffers) {
+    const rig::Host machine;
+    int status = 1;
+    const std::string said = machine.shell(World::program().string() + " check", &status);
+    EXPECT_EQ(status, 0) << said;
+    EXPECT_THAT(said, testing::ContainsRegex("TUN devices +yes"));
+}
+
 TEST_F(Scenario, ConnectsCarriesAllTrafficAndLeavesTheMachineAsItWas) {
     World world;
     const std::string before = world.networkState();
@@ -158,11 +166,17 @@ TEST_F(Scenario, ReconnectsWhenALinkOnTheWayBecomesSmaller) {
     World world;
     ASSERT_TRUE(world.connect()) << world.story();
     world.gateway.shell("nft 'table ip silent { chain out { type filter hook output priority 0; "
-                        "icmp type destination-unreachable drop; }; }';"
-                        "ip link set isp0 mtu 1300; ip link set eth0 mtu 1300");
-    world.run("send reconnect");
-    const auto isConnected = [&] { return world.run("status").starts_with("connected to"); };
-    EXPECT_TRUE(rig::eventually(isConnected)) << world.story();
+                        "icmp type destination-unreachable drop; }; }'");
+    // Or packets that are sent many at once would cross virtual links whatever their size.
+    for (const rig::Host* host : {&world.client, &world.serverHost}) host->ip("link set eth0 gso_max_segs 1");
+    const auto reconnectOver = [&](const std::string& mtu) {
+        world.gateway.shell("ip link set isp0 mtu " + mtu + "; ip link set eth0 mtu " + mtu);
+        world.run("send reconnect");
+        const auto isConnected = [&] { return world.run("status").starts_with("connected to"); };
+        EXPECT_TRUE(rig::eventually(isConnected)) << mtu << "\n" << world.story();
+    };
+    reconnectOver("1300"); // too small for full packets of the tunnel, but not for requests to its server
+    reconnectOver("1400");
     EXPECT_EQ(world.traffic(world.serverHost), "") << world.story();
 }
 
