@@ -122,11 +122,12 @@ DNSProxyPacketTunnelManager::makeFilterEndpoint(const TunnelPreferencesProtocol&
                                                 const std::optional<std::string>& address) const {
     const auto host = filterHost();
     if (!host) return {serverUrl(), std::nullopt, "no host in " + serverUrl()};
-    if (platform::parseIPv4(*host)) return {serverUrl(), std::nullopt, *host + " is already an address"};
+    const auto name = platform::parseIPv4(*host) ? std::nullopt : host;
     for (const std::string& address : address ? std::vector{*address} : preferences.webContentBlockerFilterApiIps.get())
         if (platform::parseIPv4(address))
-            return {"https://" + address, host,
-                    "addressing " + address + " with SNI " + *host + ", supplied by the app"};
+            return {"https://" + address, name,
+                    "addressing " + address + (name ? " with SNI " + *name : "") + ", supplied by the app"};
+    if (!name) return {serverUrl(), std::nullopt, *host + " is already an address"};
     return {serverUrl(), std::nullopt,
             "no address supplied by the app, the filter will have to resolve " + *host + " itself"};
 }

@@ -2,6 +2,7 @@
 
 #include "NoHost.h"
 #include "clock/VirtualClock.h"
+#include "platform/Deployment.h"
 #include "platform/Dial.h"
 #include "platform/Task.h"
 
@@ -42,6 +43,26 @@ TEST(DNSProxySettingsTest, AreAppliedOnceTheHostHasAnswered) {
     EXPECT_EQ(host.asked, manager.makeTunnelNetworkSettings());
     host.answer = platform::fail("refused");
     EXPECT_EQ(manager.updateTunnelSettings(host).error().text(), "refused");
+}
+
+TEST(DNSProxyEndpointTest, AnAddressThatWasGivenTakesThePlaceOfTheConfiguredHost) {
+    const struct {
+        const char *configured, *given, *serverUrl;
+        std::optional<std::string> serverName;
+    } cases[] = {
+        {"https://filter.example", "", "https://filter.example", {}},
+        {"https://filter.example", "192.0.2.9", "https://192.0.2.9", "filter.example"},
+        {"https://192.0.2.5", "", "https://192.0.2.5", {}},
+        {"https://192.0.2.5", "192.0.2.9", "https://192.0.2.9", {}},
+    };
+    for (const auto& [configured, given, serverUrl, serverName] : cases) {
+        platform::Deployment deployment;
+        deployment.webFilterUrl = configured;
+        platform::Deployment::setCurrent(deployment);
+        const auto endpoint = DNSProxyPacketTunnelManager().makeFilterEndpoint(TunnelPreferences(), given);
+        EXPECT_EQ(endpoint.serverUrl, serverUrl) << configured;
+        EXPECT_EQ(endpoint.serverName, serverName) << configured;
+    }
 }
 
 namespace {
