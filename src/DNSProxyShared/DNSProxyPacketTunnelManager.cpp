@@ -147,8 +147,6 @@ DNSProxyPacketTunnelManager::getSupportedSystemDNSAddress(const Context& context
                                       [](const auto& server) { return platform::parseIPv4(server).has_value(); });
         const auto working = std::ranges::find_if(
             servers, [&](const std::string& server) { return !context.done() && resolvesFilterHost(server); });
-        if (auto ended = context.error()) return fail(*ended);
-
         if (working != servers.end()) {
             const std::string address = (platform::parseIPv4(*working) ? *working : "[" + *working + "]") + ":53";
             const bool reachable = canReachServer(context.withTimeout(reachLimit));
@@ -159,6 +157,7 @@ DNSProxyPacketTunnelManager::getSupportedSystemDNSAddress(const Context& context
             }
             apiUnreachableSeen = true;
         }
+        if (auto ended = context.error()) return fail(*ended);
         if (attempt == attempts) break;
         if (!context.sleep(std::chrono::seconds(attempt))) return fail(*context.error());
     }

@@ -70,11 +70,15 @@ namespace {
 struct Network final : DNSProxyPacketTunnelManager {
     std::vector<std::string> systemDnsServers() const override { return servers; }
     bool resolvesFilterHost(const std::string& server) const override { return server == working; }
-    bool canReachServer(const platform::Context&) const override { return ++asked >= reachableFrom; }
+    bool canReachServer(const platform::Context&) const override {
+        if (++asked == cancelledAt) cancel();
+        return asked >= reachableFrom;
+    }
 
     std::vector<std::string> servers = {"fe80::1%eth0", "192.0.2.1", "192.0.2.2"};
     std::string working;
-    int reachableFrom = 1;
+    int reachableFrom = 1, cancelledAt = 0;
+    std::function<void()> cancel;
     mutable int asked = 0;
 };
 
@@ -83,8 +87,9 @@ struct Network final : DNSProxyPacketTunnelManager {
 TEST(DNSProxyResolverTest, TakesOneThroughWhichTheFilterCanBeReached) {
     platform::VirtualClock clock;
     TunnelPreferences preferences;
-    const auto choose = [&](const Network& network) {
+    const auto choose = [&](Network& network) {
         platform::Task<std::string> choice("choice", platform::Context(clock), [&](const platform::Context& context) {
+            network.cancel = [context] { context.cancel(); };
             return network.getSupportedSystemDNSAddress(context, preferences);
         });
         EXPECT_TRUE(clock.advanceUntil([&] { return choice.isFinished(); }));
@@ -103,4 +108,7 @@ TEST(DNSProxyResolverTest, TakesOneThroughWhichTheFilterCanBeReached) {
     network.asked = 0;
     network.reachableFrom = 4;
     EXPECT_EQ(choose(network), "ipv6NetworkNotSupported");
+    network.asked = 0;
+    network.cancelledAt = 3; // which says nothing of the network
+    EXPECT_EQ(choose(network), "context canceled");
 }
