@@ -20,8 +20,6 @@ void write(const std::string& path, const std::string& text) { std::ofstream(pat
 
 /// Runs before main, while the process has a single thread: only such a one may enter a user namespace.
 std::string gainRights() {
-    // The machine's name service would take a host's devices for its own of the same numbers.
-    ::setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/dev/null", 1);
     if (::geteuid() != 0) {
         auto user = ::geteuid();
         auto group = ::getegid();
@@ -50,18 +48,28 @@ std::string pathOf(const platform::Descriptor& descriptor) {
     return "/proc/" + std::to_string(::getpid()) + "/fd/" + std::to_string(descriptor.get());
 }
 
-/// Puts an empty file of its own in the place of the machine's list of DNS servers, for this thread's view of the
-/// files.
-bool hideResolverFile() {
-    std::string name = std::filesystem::temp_directory_path() / "tellun-resolver-XXXXXX";
+/// Puts a file of its own in the place of the machine's, for this thread's view of the files.
+bool replaceFile(const std::string& path, const std::string& text) {
+    std::string name = std::filesystem::temp_directory_path() / "tellun-file-XXXXXX";
     platform::Descriptor file(::mkostemp(name.data(), O_CLOEXEC));
     ::fchmod(file.get(), 0644);
+    write(name, text);
     // Where it is a link, the link itself: a tunnel would replace it.
-    const platform::Descriptor place(::open("/etc/resolv.conf", O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    const bool isHidden = ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-                          ::mount(name.c_str(), pathOf(place).c_str(), nullptr, MS_BIND, nullptr) == 0;
+    const platform::Descriptor place(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    const bool isReplaced = ::mount(name.c_str(), pathOf(place).c_str(), nullptr, MS_BIND, nullptr) == 0;
     ::unlink(name.c_str());
-    return isHidden;
+    return isReplaced;
+}
+
+/// The machine's name services would ask its real network, and take a host's devices for their own of the same numbers.
+bool hideNameServices() {
+    if (::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 || !replaceFile("/etc/resolv.conf", ""))
+        return false;
+    constexpr std::pair<const char*, const char*> others[] = {
+        {"/etc/nsswitch.conf", "hosts: files dns\n"}, {"/run/nscd/socket", ""}, {"/run/dbus/system_bus_socket", ""}};
+    for (const auto& [path, text] : others)
+        if (::access(path, F_OK) == 0 && !replaceFile(path, text)) return false;
+    return true;
 }
 
 platform::Descriptor openNamespace(const char* kind) {
@@ -75,7 +83,7 @@ bool isRoot() { return rights.areRoots; }
 
 Host::Host() {
     std::thread([this] {
-        if (::unshare(CLONE_NEWNET | CLONE_NEWNS) != 0 || !hideResolverFile()) return;
+        if (::unshare(CLONE_NEWNET | CLONE_NEWNS) != 0 || !hideNameServices()) return;
         namespace_ = openNamespace("net");
         files_ = openNamespace("mnt");
     }).join();

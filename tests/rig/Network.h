@@ -29,8 +29,9 @@ bool isRoot();
     RIG_OR_SKIP();                                                                                                     \
     if (!::rig::isRoot()) GTEST_SKIP() << "NOT TESTED: this needs root"
 
-/// A host with nothing but its loopback interface, which is up, and an /etc/resolv.conf of its own, which names no
-/// server. All other files are the machine's. Operations throw when the system refuses.
+/// A host with nothing but its loopback interface, which is up. It looks names up with an /etc/resolv.conf of its own,
+/// which names no server, and finds none of the machine's name services. All other files are the machine's. Operations
+/// throw when the system refuses.
 class Host {
 public:
     Host();
