@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <sys/stat.h>
 
 namespace {
 
@@ -18,6 +19,11 @@ struct TestRoot {
         // A test with a process of its own is this program once more, and shares the folder.
         const char* starter = "TELLUN_TEST_PROCESS";
         if (const char* process = std::getenv(starter); process && std::atoi(process) == ::getppid()) return;
+        // Whatever the user has set: texts are English, files for everybody, and paths short enough for sockets.
+        ::setenv("LC_ALL", "C.UTF-8", 1);
+        ::unsetenv("LANGUAGE");
+        ::umask(022);
+        ::setenv("TMPDIR", "/tmp", 1);
         sigset_t all, before;
         sigfillset(&all);
         ::sigprocmask(SIG_BLOCK, &all, &before); // for the keeper too; and Ctrl-C finds a folder that is looked after
