@@ -8,6 +8,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <nss.h>
 #include <optional>
 #include <sys/stat.h>
 
@@ -16,6 +17,7 @@ namespace {
 struct TestRoot {
     std::optional<TemporaryFolder> folder;
     TestRoot() {
+        ::__nss_configure_lookup("hosts", "files dns"); // or the machine's name services would ask its real network
         // A test with a process of its own is this program once more, and shares the folder.
         const char* starter = "TELLUN_TEST_PROCESS";
         if (const char* process = std::getenv(starter); process && std::atoi(process) == ::getppid()) return;
@@ -24,6 +26,8 @@ struct TestRoot {
         ::unsetenv("LANGUAGE");
         ::umask(022);
         ::setenv("TMPDIR", "/tmp", 1);
+        // The machine's own services would take a test host's devices for theirs of the same numbers.
+        ::setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/dev/null", 1);
         sigset_t all, before;
         sigfillset(&all);
         ::sigprocmask(SIG_BLOCK, &all, &before); // for the keeper too; and Ctrl-C finds a folder that is looked after

@@ -61,12 +61,12 @@ bool replaceFile(const std::string& path, const std::string& text) {
     return isReplaced;
 }
 
-/// The machine's name services would ask its real network, and take a host's devices for their own of the same numbers.
+/// The machine's name services would ask its real network.
 bool hideNameServices() {
     if (::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 || !replaceFile("/etc/resolv.conf", ""))
         return false;
-    constexpr std::pair<const char*, const char*> others[] = {
-        {"/etc/nsswitch.conf", "hosts: files dns\n"}, {"/run/nscd/socket", ""}, {"/run/dbus/system_bus_socket", ""}};
+    constexpr std::pair<const char*, const char*> others[] = {{"/etc/nsswitch.conf", "hosts: files dns\n"},
+                                                              {"/run/nscd/socket", ""}};
     for (const auto& [path, text] : others)
         if (::access(path, F_OK) == 0 && !replaceFile(path, text)) return false;
     return true;
