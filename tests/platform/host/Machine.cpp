@@ -35,7 +35,8 @@ void Machine::startTunnel(const std::map<std::string, std::string>& environment)
     all.emplace("TELLUN_ROOT", root.path());
     tunnel.reset();
     tunnel.emplace(host, SCRIPTED_TUNNEL, std::vector<std::string>(), all, root.path() / "output");
-    tunnel->prints(": connected\n");
+    // On a slow machine, its guard starts after it has connected.
+    if (tunnel->prints(": connected\n")) rig::eventually([&] { return processes().size() == 3; });
 }
 
 std::vector<pid_t> Machine::processes() const {

@@ -16,7 +16,7 @@ public:
     rig::Host host, router;
     TemporaryFolder root;
 
-    /// Returns once the tunnel is connected, or its process has ended.
+    /// Returns once the tunnel is connected and has its guard, or its process has ended.
     void startTunnel(const std::map<std::string, std::string>& environment = {});
     std::optional<rig::Process> tunnel;
     /// Of the tunnel's supervisor, and of those that it has started: its guard and the tunnel itself.
