@@ -1,9 +1,9 @@
 #pragma once
 // Elements that arrive over time, read by blocking.
 
-#include "AsyncVanto/SequenceOperations.h"
 #include "platform/Channel.h"
 #include "platform/NotificationCenter.h"
+#include "platform/Outcome.h"
 #include "platform/Task.h"
 
 #include <cstdint>
@@ -94,12 +94,12 @@ namespace AsyncSequences {
 template <AsyncSequence Sequence, class Handler>
 platform::Task<> task(Sequence sequence, Handler handler, const platform::Context& parent = platform::Context()) {
     return platform::Task<>("sequence", parent, [=](const platform::Context& context) mutable -> platform::Result<> {
-        using Next = decltype(outcomeOf([&] { return sequence.next(context); }));
+        using Next = decltype(platform::outcomeOf([&] { return sequence.next(context); }));
         platform::Channel<Next> arrived(SIZE_MAX, context.clock());
         // The handler stays on the task's own thread, where it may release the task.
         const platform::Task<> reader("sequence reader", context, [&](const platform::Context& context) {
             for (bool isLast = false; !isLast;) {
-                Next next = outcomeOf([&] { return sequence.next(context); });
+                Next next = platform::outcomeOf([&] { return sequence.next(context); });
                 if (context.done()) next = std::nullopt;
                 isLast = !hasElement(next);
                 arrived.tryPut(std::move(next));

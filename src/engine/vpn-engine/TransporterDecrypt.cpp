@@ -58,7 +58,7 @@ bool TransporterDecrypt::read(platform::DatagramReceiver& receiver) {
             const int error = receiver.fill(socket.fd);
             if (error != 0 || !receiver.isFull())
                 socket.revents = 0;
-            else // it may never run dry, and would hide what arrives at the others
+            else if (sockets_.size() > 1) // it may never run dry, and would hide what arrives at the others
                 ::poll(watched_.data(), sockets_.size(), 0);
             if (error == 0) {
                 failures_ = 0;
