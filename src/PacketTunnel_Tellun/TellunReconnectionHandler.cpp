@@ -41,19 +41,22 @@ void TellunReconnectionHandler::reconnect(const Parameters& with, unsigned reque
     options.linkMTU = measured.value_or(options.linkMTU);
     logTunnel("Reconnect link_mtu: {} ({})", options.linkMTU, measured ? "probed before reconnect" : "session");
 
+    settleLinkMTU_ = [this, measured, inForce = options.linkMTU, serverIP = with.serverIP,
+                      hadToMeasure = with.reprobeLinkMTU] {
+        if (hadToMeasure) {
+            resetLinkMTUCandidate("network changed");
+            if (measured) tellDelegate([&](auto& manager) { manager.linkMTUDidChange(*measured); });
+        } else if (serverIP) {
+            reprober().reprobe(*serverIP, inForce);
+        }
+    };
+
     const ReconnectResult result = vpnClient_->reconnect(options);
     if (result.kind == ReconnectResult::error) {
         logTunnelError("Reconnect failed");
         return finish(std::nullopt, request);
     }
     apply(result, with, options.linkMTU, request);
-
-    if (with.reprobeLinkMTU) {
-        resetLinkMTUCandidate("network changed");
-        if (measured) tellDelegate([&](auto& manager) { manager.linkMTUDidChange(*measured); });
-    } else if (with.serverIP) {
-        reprober().reprobe(*with.serverIP, options.linkMTU);
-    }
 }
 
 void TellunReconnectionHandler::apply(const ReconnectResult& result, const Parameters& parameters, std::int32_t linkMTU,
@@ -85,6 +88,7 @@ void TellunReconnectionHandler::finish(std::optional<ControlTransportPreference>
     if (request == latest_) finished_ = request;
     tellDelegate(
         [&](auto& manager) { hasHelped ? manager.reconnectDidSucceed(*usedTransport) : manager.reconnectDidFail(); });
+    if (hasHelped) settleLinkMTU_();
 }
 
 void TellunReconnectionHandler::resetLinkMTUCandidate(const std::string& reason) {

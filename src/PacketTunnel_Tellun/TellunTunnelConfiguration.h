@@ -54,6 +54,13 @@ struct TellunConnectionContext {
     std::vector<std::string> dnsServers;
     std::optional<std::int32_t> cachedLinkMTU;
     TellunVPNClient::Options vpnOptions; // with the address of the last attempt; none while the name has led nowhere
+    std::optional<std::string> measuredServer = {}; // whom the cached link MTU leads to; none for the profile's
+
+    /// Nothing when it must be measured.
+    std::optional<std::int32_t> knownLinkMTU() const {
+        const bool leadsElsewhere = measuredServer && measuredServer != vpnOptions.dynamicOptions.serverAddress;
+        return leadsElsewhere ? std::nullopt : cachedLinkMTU;
+    }
 };
 
 /// The password behind a profile's reference. Nothing for a missing, empty or unreadable one; the log says which.

@@ -209,6 +209,7 @@ private:
     // Touched on the serial queue alone.
     const std::shared_ptr<TunnelSession> session_;
     PhysicalNetwork network_;
+    std::optional<std::string> reconnectedServer_; // where the last reconnect began; the engine may have found another
     std::shared_ptr<NetworkMonitor> networkMonitor_;
     std::shared_ptr<TunnelNoNetPinging> tunnelNoNetPingManager_;
     std::optional<std::string> activationAttemptId_;

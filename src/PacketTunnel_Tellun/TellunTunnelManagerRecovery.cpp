@@ -72,7 +72,10 @@ TellunReconnectionHandler::Parameters TellunTunnelManager::makeReconnectionParam
     if (!sameNetwork) session_->forgetLinkMTU();
     const TellunConnectionContext& context = session_->context().value();
     const auto& options = context.vpnOptions.dynamicOptions;
-    return {options, options.serverAddress, gateway, context.dnsServers, !sameNetwork};
+    reconnectedServer_ = options.serverAddress;
+    // The one that this takes the place of may have been about to measure.
+    const bool isUnmeasured = s_.reconnectionHandler->isBusy() && !context.knownLinkMTU();
+    return {options, options.serverAddress, gateway, context.dnsServers, !sameNetwork || isUnmeasured};
 }
 
 void TellunTunnelManager::reconnectDidSucceed(ControlTransportPreference usedTransport) {
@@ -99,8 +102,9 @@ void TellunTunnelManager::reconnectDidFail() {
 
 void TellunTunnelManager::linkMTUDidChange(std::int32_t mtu) {
     onSerialQueue([this, mtu] {
+        if (!isAtRest()) return; // it belongs to the past
         logTunnel("Session link MTU set to {}", mtu);
-        session_->useLinkMTU(mtu);
+        session_->useLinkMTU(mtu, reconnectedServer_);
         s_.vpnSessionInfoManager->setDiscoveredLinkMTU(mtu);
     });
 }
@@ -138,12 +142,12 @@ void TellunTunnelManager::selfhealingServerDidChange(const std::string& hostname
 
 void TellunTunnelManager::performFullClientRestart() {
     logTunnel("Full client restart: scheduling after cleanup delay");
+    session_->forgetLinkMTU();
     after(cleanUpDelay, &TellunTunnelManager::executeFullClientRestart);
 }
 
 void TellunTunnelManager::executeFullClientRestart() {
     logTunnel("Full client restart: disconnecting...");
-    session_->forgetLinkMTU();
     session_->close(whileAlive([this](const Result<>& closed) {
         if (TunnelSession::isPast(closed)) return;
         logTunnel("Full client restart: disconnect result Optional({})", closed.has_value());

@@ -43,6 +43,11 @@ void TunnelSession::useServer(const std::string& hostname, const std::string& ad
     onConnectionQueue([this, address] { servers_.prefer(address); });
 }
 
+void TunnelSession::useLinkMTU(std::int32_t mtu, const std::optional<std::string>& server) {
+    context_->cachedLinkMTU = context_->vpnOptions.dynamicOptions.linkMTU = mtu;
+    context_->measuredServer = server;
+}
+
 // MARK: the engine
 
 void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion completion) {
@@ -61,6 +66,8 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
             if (!connected) return completion(fail(providerError(3, "Failed to connect", connected.error().text())));
             // Asked for on the queue that pauses run on: a pause can't come between the question and the request.
             if (epoch_ != begun) return completion(fail(platform::ErrCanceled));
+            useLinkMTU(linkMTU, context.knownLinkMTU() ? context.measuredServer
+                                                       : context.vpnOptions.dynamicOptions.serverAddress);
             record_->setUsedTellunControlTransport(connected->usedTransport);
             // The engine may have found another server meanwhile.
             const auto& server = context_->vpnOptions.dynamicOptions.serverAddress;
@@ -108,7 +115,7 @@ void TunnelSession::findServer(TellunConnectionContext& context) {
 }
 
 std::int32_t TunnelSession::settleLinkMTU(const TellunConnectionContext& context) {
-    const auto& cached = context.cachedLinkMTU;
+    const auto cached = context.knownLinkMTU();
     const auto& server = context.vpnOptions.dynamicOptions.serverAddress;
     std::optional<std::int32_t> known;
     if (cached && *cached >= smallestLinkMTU) {
@@ -123,12 +130,7 @@ std::int32_t TunnelSession::settleLinkMTU(const TellunConnectionContext& context
             logTunnelWarning("No server IP to probe, using default link MTU {}", largestLinkMTU);
     }
     const std::int32_t mtu = known.value_or(server ? smallestLinkMTU : largestLinkMTU);
-    ownersQueue_->async([weak = weak_from_this(), known, mtu] {
-        auto self = weak.lock();
-        if (!self) return;
-        self->useLinkMTU(mtu);
-        if (known) self->record_->setDiscoveredLinkMTU(mtu);
-    });
+    if (known) record_->setDiscoveredLinkMTU(mtu);
     return mtu;
 }
 

@@ -34,8 +34,9 @@ public:
     void repeatServer() {
         onConnectionQueue([this] { servers_.repeat(); });
     }
-    void useLinkMTU(std::int32_t mtu) { context_->cachedLinkMTU = context_->vpnOptions.dynamicOptions.linkMTU = mtu; }
-    /// The next `open` has a reason to measure it: another network, or a failure.
+    /// A session has been accepted with it. `server`: whom it was measured to; none when the profile gives it.
+    void useLinkMTU(std::int32_t mtu, const std::optional<std::string>& server);
+    /// There is a reason to measure it again: another network, or a failure.
     void forgetLinkMTU() { context_->cachedLinkMTU.reset(); }
 
     /// Finds the server, connects the engine to it, in place of an earlier session, puts the new one's settings into

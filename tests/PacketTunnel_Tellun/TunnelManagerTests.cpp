@@ -162,8 +162,11 @@ TEST_F(TunnelManagerTest, AResumeMeasuresTheLinkOnlyInAnotherNetworkAndAfterAFai
         EXPECT_EQ(traffic(), "vpn");
         return engine.options().at("link_mtu");
     };
+    system->configuration.providerConfiguration->erase(VpnSettingsKey::serverIP);
+    lookUpServer = [] { return "192.0.2.9"; };
     start();
-    EXPECT_EQ(resume(), "1390");
+    lookUpServer = [] { return "192.0.2.1"; };
+    EXPECT_EQ(resume(), "1390"); // it is given for any server
     engine.linkMTU = 1410;
     manager->pauseVPN(3600);
     traffic();
@@ -178,6 +181,112 @@ TEST_F(TunnelManagerTest, AResumeMeasuresTheLinkOnlyInAnotherNetworkAndAfterAFai
     manager->reconnectTunnel();
     EXPECT_EQ(traffic(), "vpn");
     EXPECT_EQ(engine.options().at("link_mtu"), "1400");
+
+    engine.reconnectResult = 1;
+    engine.isNetworkAvailable = 2; // for the reconnect, which has measured
+    engine.during = [this](const auto& function) {
+        if (function == "reconnect") engine.linkMTU = 1420;
+        if (function == "connect") engine.isNetworkAvailable = 1;
+    };
+    manager->reconnectTunnel();
+    EXPECT_EQ(traffic(), "vpn");
+    EXPECT_EQ(engine.options().at("link_mtu"), "1420");
+}
+
+TEST_F(TunnelManagerTest, ALinkMTUCountsForTheNetworkAndTheServerThatAcceptedASession) {
+    system->configuration.providerConfiguration->erase(VpnSettingsKey::serverIP);
+    const auto connectTo = [this](const std::optional<std::string>& address, int result) {
+        lookUpServer = [address] { return address; };
+        engine.connectResult = result;
+        manager->startTunnel({}, [](const auto&) {});
+        clock.advance(4s);
+    };
+    const auto duringAReconnect = [this](const std::function<void()>& event) {
+        std::atomic<bool> hasHappened = false;
+        engine.during = [&](const auto& function) {
+            if (function != "reconnect") return;
+            event();
+            hasHappened = true;
+        };
+        manager->reconnectTunnel();
+        while (!hasHappened) std::this_thread::yield();
+    };
+    struct Case {
+        const char* name;
+        std::function<void()> event;
+    };
+    const Case cases[] = {
+        {"the server moved in the pause", [&] { connectTo("192.0.2.9", 1); }},
+        {"before a sign-in, no name was found", [&] { connectTo({}, -1); }},
+        {"before a sign-in, the hotel's server was found", [&] { connectTo("192.168.1.1", -1); }},
+        {"before a sign-in, the hotel answered for the server", [&] { connectTo("192.0.2.1", -1); }},
+        {"another network was gone for a moment before the reconnect there",
+         [&] {
+             for (const auto& next : {std::optional(networkOf("172.16.0.4")), {}, {networkOf("172.16.0.4")}}) {
+                 moveTo(next);
+                 clock.advance(100ms);
+             }
+             engine.linkMTU = 1430;
+             clock.advance(2s);
+             EXPECT_EQ(engine.options().at("link_mtu"), "1430");
+             engine.linkMTU = 1440;
+             moveTo(networkOf("172.16.0.5"));
+         }},
+        {"another network came during a reconnect",
+         [&] {
+             duringAReconnect([&] {
+                 moveTo(networkOf("172.16.0.6"));
+                 manager->pauseVPN(3600);
+                 while (!manager->isPaused()) std::this_thread::yield();
+             });
+         }},
+        {"a reconnect went on with another server",
+         [&] {
+             connectTo("192.0.2.9", 1);
+             duringAReconnect([&] { manager->selfhealingServerDidChange("192.0.2.1", "192.0.2.1"); });
+             clock.advance(2s);
+         }},
+    };
+    int linkMTU = 1400;
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.name);
+        system->servers = {};
+        engine.linkMTU = 1440;
+        one.event();
+        manager->pauseVPN(3600);
+        EXPECT_EQ(traffic(), "direct");
+        engine.during = [](const auto&) {};
+        engine.connectResult = 1;
+        engine.linkMTU = ++linkMTU;
+        lookUpServer = [] { return "192.0.2.1"; };
+        manager->resumeVPN();
+        EXPECT_EQ(traffic(), "vpn");
+        EXPECT_EQ(engine.options().at("link_mtu"), std::to_string(linkMTU));
+    }
+}
+
+TEST_F(TunnelManagerTest, AReturnToTheSameNetworkWaitsForNoMeasurement) {
+    start();
+    traffic();
+    std::string calls;
+    engine.during = [&](const auto& function) {
+        if (function == "mtu" || function == "reconnect") calls += function + " ";
+    };
+    const auto returnTo = [&](const std::string& address) {
+        moveTo({});
+        clock.advance(1s);
+        moveTo(networkOf(address));
+        EXPECT_EQ(traffic(), "vpn");
+        return std::exchange(calls, "");
+    };
+    engine.linkMTU = 1400;
+    engine.reconnectResult = 2;
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(returnTo("192.168.1.20"), "reconnect mtu ");
+    EXPECT_EQ(engine.options().at("link_mtu"), "1400"); // as two measurements agree
+
+    engine.linkMTU = -1; // nobody answers pings there
+    EXPECT_EQ(returnTo("172.16.0.4"), "mtu reconnect ");
+    EXPECT_EQ(returnTo("172.16.0.4"), "reconnect mtu ");
 }
 
 TEST_F(TunnelManagerTest, APauseBeforeOrDuringTheConnectHolds) {
