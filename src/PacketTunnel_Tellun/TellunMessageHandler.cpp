@@ -76,6 +76,11 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
             changed.resolve();
         };
     };
+    const auto reroute = [&](platform::Duration delay) {
+        const auto info = tunnelInfoProvider_.lock();
+        const bool isConnected = info && tunnel && tunnel->isConnected();
+        sdnManager_->start(isConnected ? info->tunnelInterfaceName() : std::nullopt, delay);
+    };
     std::visit(
         platform::Overloaded{
             [&](const command::Pause& pause) {
@@ -98,6 +103,7 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
             [&](command::SetVpnSessionInfo& set) {
                 vpnSessionInfoManager_->setVpnSessionInfo(std::make_shared<VpnSessionInfo>(std::move(set.session)),
                                                           std::source_location::current());
+                reroute({}); // the connection may have come first, and found no choice to apply
                 reply({});
             },
             // Without anybody to receive them, the session and the reference would be lost.
@@ -112,8 +118,7 @@ void TellunMessageHandler::handleAppMessage(const Bytes& message, ReplyHandler c
                     return reply(outcome(
                         platform::fail("nothing is rerouted: that takes an application's session (set-session)")));
                 vpnSessionInfoManager_->updateDareSettings(dare.settings);
-                const auto info = tunnelInfoProvider_.lock();
-                sdnManager_->start(info ? info->tunnelInterfaceName() : std::nullopt, settingsDelay);
+                reroute(settingsDelay);
                 reply({});
             },
             [&](const command::SavePasswordRef& save) { reply(savePasswordRef(save.password)); },

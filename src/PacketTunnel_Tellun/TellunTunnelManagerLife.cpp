@@ -43,6 +43,7 @@ void TellunTunnelManager::sessionDidOpen() {
     enter(State::connected);
     configureWebContentBlockerOnTunnelStart();
     restartNetworkMonitoring();
+    s_.sdnManager->stop(); // a connection that it has belongs to the last session
     if (tunnelNoNetPingManager_) {
         s_.sdnManager->wake(tunnelInterfaceName());
         return resumePinger();

@@ -84,6 +84,8 @@ void TellunTunnelManager::reconnectDidSucceed(ControlTransportPreference usedTra
         logTunnel("Reconnect succeeded - resuming no-net pinger");
         s_.vpnSessionInfoManager->setUsedTellunControlTransport(usedTransport);
         enter(State::connected);
+        s_.sdnManager->stop(); // a connection that it has may belong to the last session
+        s_.sdnManager->wake(tunnelInterfaceName());
         resumePinger();
         restartNetworkMonitoring();
     });

@@ -56,7 +56,8 @@ std::optional<DARESdnUnit> TunnelSDNManager::expectedUnit() const {
 
 void TunnelSDNManager::start(const std::optional<std::string>& bindToInterface,
                              platform::Duration applyingSDNSettingsAfter) {
-    // Without the tunnel's interface the questions would leave beside it; the first connection asks them.
+    isUnconfirmed_ = true;
+    // Without the tunnel's interface the questions would leave beside it; the next connection asks them.
     if (!bindToInterface || !isSDNSupported()) return;
     serial_.async([this, bindToInterface, delay = applyingSDNSettingsAfter] {
         if (stopped_) {
@@ -73,7 +74,8 @@ void TunnelSDNManager::wake(const std::optional<std::string>& bindToInterface) {
     if (!isSDNSupported()) return;
     logTunnel("Waking up SDN Manager");
     const auto settings = dareSettings();
-    if (settings && (settings->dynamicIpUnit || settings->multihopUnit))
+    // The machine may have gone to sleep before the service heard that nothing is to be rerouted any more.
+    if (isUnconfirmed_ || (settings && (settings->dynamicIpUnit || settings->multihopUnit)))
         start(bindToInterface);
     else
         logTunnel("SDN unit is nil (OFF), no need to start");
@@ -114,6 +116,7 @@ platform::Task<> TunnelSDNManager::ask(const std::string& name, platform::Durati
 }
 
 void TunnelSDNManager::applySDNSettings(platform::Duration delay) {
+    isUnconfirmed_ = true;
     // A newer request takes the place of one that is still being tried.
     applying_ = ask<void>(
         "SDN settings", delay, rerouteCooldown,
@@ -123,7 +126,9 @@ void TunnelSDNManager::applySDNSettings(platform::Duration delay) {
             return self.dareServiceClient_->rerouteToSDNUnit(unit);
         },
         [](TunnelSDNManager& self, const Result<>& rerouted) {
-            if (rerouted && !self.expectedUnit()) self.stopNow();
+            if (!rerouted) return;
+            self.isUnconfirmed_ = false;
+            if (!self.expectedUnit()) self.stopNow();
         });
 }
 

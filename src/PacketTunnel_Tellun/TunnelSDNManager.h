@@ -21,11 +21,11 @@ public:
     /// Whether the session's server lies in a network that reroutes.
     virtual bool isSDNSupported() const;
 
-    /// Applies the session's choice, after a delay, and watches over it. Started already, it only applies. Does nothing
-    /// before the tunnel has an interface.
+    /// Applies the session's choice, after a delay, and watches over it. Started already, it only applies. Without an
+    /// interface, the next `wake` does it.
     virtual void start(const std::optional<std::string>& bindToInterface,
                        platform::Duration applyingSDNSettingsAfter = platform::Duration::zero());
-    /// Starts when there is a choice to apply.
+    /// Starts when there is a choice to apply, or one to take back that the service hasn't confirmed.
     virtual void wake(const std::optional<std::string>& bindToInterface);
     virtual void stop();
 
@@ -47,6 +47,7 @@ private:
 
     std::shared_ptr<DAREServiceProtocol> dareServiceClient_;
     std::shared_ptr<TunnelVpnSessionInfoManager> vpnSessionInfoManager_;
+    std::atomic<bool> isUnconfirmed_ = false; // the last choice, by the service
     // Touched on the queue alone.
     bool stopped_ = true;
     platform::Source statusTimer_;

@@ -31,13 +31,14 @@ TEST_F(MessageHandlerTest, AnswersEachCommand) {
     preferences->vpnSessionInfo.set(nullptr);
     const std::string session =
         coding::toJson(VpnSessionInfo("id", KRVPNProtocol::tellun, TransportProtocol::udp, false, DARESettings{}));
+    const std::string setSession = R"({"setVpnSessionInfo":{"_0":)" + session + "}}";
     const std::pair<std::string, std::string> cases[] = {
         {R"({"getStatus":{}})", R"({"isPaused":false})"},
         {R"({"pause":{"seconds":300}})", R"({"isPaused":true})"},
         {R"({"resume":{}})", R"({"isPaused":false})"},
         {R"({"reconnect":{}})", R"({"isPaused":false})"},
         {R"({"getVpnSessionInfo":{}})", "null"},
-        {R"({"setVpnSessionInfo":{"_0":)" + session + "}}", "none"},
+        {setSession, "none"},
         {R"({"getVpnSessionInfo":{}})", session},
         {R"({"dareSettings":{"_0":{}}})", "none"},
         {R"({"completeVpnSessionInfo":{}})", session},
@@ -54,6 +55,9 @@ TEST_F(MessageHandlerTest, AnswersEachCommand) {
     system->failures = 1;
     EXPECT_THAT(send(R"({"pause":{"seconds":300}})"), testing::HasSubstr("it can't be paused: refused"));
     EXPECT_EQ(traffic(), "vpn");
+    sdnManager->stop();
+    send(setSession);
+    EXPECT_TRUE(sdnManager->isRunning) << "the session came after the connection";
 }
 
 TEST_F(MessageHandlerTest, WhatTheBlockerCantDoIsAnErrorAndChangesNothing) {

@@ -91,6 +91,23 @@ TEST_F(SdnManagerTest, KeepsTheTrafficOnItsRoad) {
     clock.settle();
     EXPECT_THAT(service->taken(), ElementsAre("off"));
     EXPECT_EQ(service->interface, std::nullopt); // nothing left to watch
+    manager->wake("tun0");
+    clock.settle();
+    EXPECT_THAT(service->taken(), ElementsAre());
+}
+
+TEST_F(SdnManagerTest, WhatWasSwitchedOffJustBeforeASleepIsOffAfterIt) {
+    manager->start("tun0");
+    clock.settle();
+    sessionInfo->updateDareSettings({});
+    manager->start("tun0", 3s);
+    clock.advance(500ms);
+    manager->stop();
+    clock.settle();
+    EXPECT_THAT(service->taken(), ElementsAre("global-rotator"));
+    manager->wake("tun0");
+    clock.settle();
+    EXPECT_THAT(service->taken(), ElementsAre("off"));
 }
 
 TEST_F(SdnManagerTest, ARotationIsCountedOnce) {

@@ -61,10 +61,13 @@ struct FakePinger final : TunnelNoNetPinging {
 
 struct FakeSdnManager final : TunnelSDNManager {
     using TunnelSDNManager::TunnelSDNManager;
-    void start(const std::optional<std::string>&, platform::Duration) override { isRunning = true; }
-    void wake(const std::optional<std::string>&) override { isRunning = true; }
+    void start(const std::optional<std::string>& interface, platform::Duration) override {
+        if (interface) starts += !isRunning.exchange(true);
+    }
+    void wake(const std::optional<std::string>& interface) override { start(interface, {}); }
     void stop() override { isRunning = false; }
     std::atomic<bool> isRunning = false;
+    std::atomic<int> starts = 0; // each with a connection of its own
 };
 
 /// While there is one, no file of this process takes anything more.

@@ -451,6 +451,17 @@ TEST_F(TunnelManagerTest, AFailedReconnectRestartsTheClient) {
     EXPECT_EQ(engine.calls("connect"), 2);
 }
 
+TEST_F(TunnelManagerTest, EachSessionIsReroutedAnew) {
+    start();
+    for (const int result : {2, -1}) { // a new session, or none before a restart
+        const int before = sdnManager->starts;
+        engine.reconnectResult = result;
+        manager->reconnectTunnel();
+        EXPECT_EQ(traffic(), "vpn");
+        EXPECT_EQ(sdnManager->starts, before + 1) << result;
+    }
+}
+
 TEST_F(TunnelManagerTest, EndsTheProcessWhenNoRestartHelps) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto lose = [this](auto breakDown) {
