@@ -30,23 +30,30 @@ std::optional<std::uint64_t> TunnelPauseVpnManager::remainingPauseSeconds() cons
     const auto end = tunnelPreferences_.pauseVpnEndDateTimeInterval.get();
     const double now = clock_.date().secondsSince1970;
     if (!end || !(*end > now)) return std::nullopt;
-    return static_cast<std::uint64_t>(std::min(*end - now, static_cast<double>(longestPause)));
+    // After a restart the clock may be behind: then no more than the whole pause.
+    const std::uint64_t whole = tunnelPreferences_.pauseVpnInterval.get().value_or(longestPause);
+    return static_cast<std::uint64_t>(std::min(*end - now, static_cast<double>(whole)));
 }
 
 std::optional<std::uint64_t> TunnelPauseVpnManager::takeStoredPause() {
     const auto remaining = remainingPauseSeconds();
     if (!remaining) return std::nullopt;
     tunnelPreferences_.isVpnPaused.set(false); // until it goes on
-    if (!isVpnPaused()) return remaining;
-    logTunnelWarning("The stored pause can't be ended, and may have been before");
-    return std::nullopt;
+    if (isVpnPaused()) {
+        logTunnelWarning("The stored pause can't be ended, and may have been before");
+        return std::nullopt;
+    }
+    if (*remaining > 0) storedEnd_ = tunnelPreferences_.pauseVpnEndDateTimeInterval.get();
+    return remaining;
 }
 
 void TunnelPauseVpnManager::savePauseState(std::uint64_t seconds) {
     const auto uptime = std::chrono::duration_cast<std::chrono::seconds>(clock_.now().time_since_epoch());
     tunnelPreferences_.pauseVpnInterval.set(seconds);
     tunnelPreferences_.pauseVpnStartDispatchTime.set(static_cast<std::uint64_t>(uptime.count()));
-    tunnelPreferences_.pauseVpnEndDateTimeInterval.set(clock_.date().secondsSince1970 + static_cast<double>(seconds));
+    // One that goes on keeps its end: a clock that is behind may yet be set right.
+    const double end = clock_.date().secondsSince1970 + static_cast<double>(seconds);
+    tunnelPreferences_.pauseVpnEndDateTimeInterval.set(std::exchange(storedEnd_, std::nullopt).value_or(end));
     tunnelPreferences_.isVpnPaused.set(true);
 }
 
@@ -55,6 +62,7 @@ void TunnelPauseVpnManager::clearPauseState() {
         std::lock_guard guard(mutex_);
         timer_.cancel();
     }
+    storedEnd_.reset();
     tunnelPreferences_.pauseVpnInterval.set(std::nullopt);
     tunnelPreferences_.pauseVpnStartDispatchTime.set(std::nullopt);
     tunnelPreferences_.pauseVpnEndDateTimeInterval.set(std::nullopt);

@@ -38,6 +38,7 @@ private:
 
     platform::Clock& clock_;
     TunnelPreferences tunnelPreferences_;
+    std::optional<double> storedEnd_; // of an earlier process's pause that is about to go on
     std::mutex mutex_;
     platform::Source timer_;
     platform::Queue timerQueue_; // last: its thread ends first

@@ -361,6 +361,16 @@ TEST_F(TunnelManagerTest, APauseOutlivesTheProcess) {
     EXPECT_EQ(traffic(), "direct");
     clock.advance(500s);
     EXPECT_EQ(traffic(), "vpn");
+
+    for (const double correction : {0., 7200.}) {
+        pauseManager->pauseVpn(600);
+        clock.setDate(clock.date() + -7200.); // as after a restart without a battery
+        EXPECT_EQ(start(), "");
+        clock.setDate(clock.date() + correction);
+        EXPECT_EQ(traffic(), "direct");
+        clock.advance(600s);
+        EXPECT_EQ(traffic(), "vpn");
+    }
 }
 
 TEST_F(TunnelManagerTest, AStoredPauseThatCantBeEndedDoesNotGoOn) {
