@@ -2,6 +2,7 @@
 
 #include "platform/Bundle.h"
 #include "platform/Dial.h"
+#include "platform/Outcome.h"
 
 #include <algorithm>
 #include <fstream>
@@ -129,14 +130,18 @@ Result<Deployment> Deployment::parse(std::string_view text) {
         else
             deployment.*std::get<0>(row->member) = content;
     }
+    // The defaults lead nowhere. Where nobody blocks advertisements, names are still looked up.
+    if (deployment.valLorinDnsServers == Deployment().valLorinDnsServers)
+        deployment.valLorinDnsServers = deployment.dnsServers;
     return deployment;
 }
 
 Result<Deployment> Deployment::load(const std::filesystem::path& file) {
     std::ifstream stream(file);
-    std::ostringstream text;
-    if (!stream || !(text << stream.rdbuf())) return fail(lastPosixError("read " + file.string()));
-    Result<Deployment> deployment = parse(text.view());
+    if (!stream) return fail(lastPosixError("read " + file.string()));
+    const auto text = contained([&] { return std::string{std::istreambuf_iterator(stream), {}}; });
+    if (!text) return fail("read " + file.string(), text.error());
+    Result<Deployment> deployment = parse(*text);
     if (!deployment) return fail(file.string(), deployment.error());
     return deployment;
 }

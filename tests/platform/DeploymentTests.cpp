@@ -1,5 +1,8 @@
 #include "platform/Deployment.h"
 
+#include "TemporaryFolder.h"
+
+#include <fstream>
 #include <gtest/gtest.h>
 
 using platform::Deployment;
@@ -11,6 +14,17 @@ TEST(DeploymentTest, FileReplacesDefaults) {
     EXPECT_EQ(deployment->apiHost, "api.test");
     EXPECT_EQ(deployment->networkCheckTargets, (std::vector<std::string>{"127.0.0.1:1", "127.0.0.2:2"}));
     EXPECT_EQ(deployment->webFilterHost, Deployment().webFilterHost);
+}
+
+TEST(DeploymentTest, NamesResolveWhereNobodyBlocksAdvertisements) {
+    EXPECT_EQ(Deployment::parse("dnsServers = 10.0.0.1")->valLorinDnsServers, std::vector<std::string>{"10.0.0.1"});
+}
+
+TEST(DeploymentTest, AnEmptyFileIsOne) {
+    const TemporaryFolder folder;
+    std::ofstream(folder.path() / "deployment.conf").close();
+    EXPECT_TRUE(Deployment::load(folder.path() / "deployment.conf"));
+    EXPECT_FALSE(Deployment::load(folder.path()));
 }
 
 TEST(DeploymentTest, MistakesAreNamed) {
