@@ -207,7 +207,7 @@ NetworkPath NetworkConfiguration::path() const {
     NetworkPath path;
     for (const NetworkInterface& interface : interfaces) {
         if (!interface.leadsToInternet || interface.isTunnel) continue;
-        NetworkPath::Interface available{interface.name, interface.type};
+        NetworkPath::Interface available{.name = interface.name, .type = interface.type, .index = interface.index};
         for (const auto& address : interface.addresses)
             if (address.isGlobal) available.addresses.push_back(address.text);
         if (available.addresses.empty()) continue;

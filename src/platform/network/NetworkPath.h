@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,6 +20,7 @@ struct NetworkPath {
         InterfaceType type = InterfaceType::other;
         std::vector<std::string> addresses;
         std::vector<std::string> routers; // to the internet
+        std::uint32_t index = 0; // another one when it was made anew: sockets that were bound to it are dead then
         friend bool operator==(const Interface&, const Interface&) = default;
     };
 

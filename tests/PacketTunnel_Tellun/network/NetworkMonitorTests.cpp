@@ -132,6 +132,10 @@ TEST(NetworkMonitor, FollowsRealLinks) {
     machine.host.ip("link set other0 up");
     EXPECT_EQ(after(machine.host, "ip route add default via 10.2.0.1 metric 50", 2), "update change ")
         << "another interface in use";
+    const std::string anew = "link del wwan0\nlink add wwan0 type veth peer name other2\nlink set other2 up\n"
+                             "link set wwan0 up\naddr add 10.2.0.2/24 dev wwan0\n"
+                             "route add default via 10.2.0.1 metric 50";
+    EXPECT_EQ(after(machine.host, "echo '" + anew + "' | ip -batch -", 1), "update ") << "the same, made anew";
     while (calls->names.take(platform::Context().withTimeout(500ms))) continue; // what is late belongs to the last step
     calls->onNextCall([&] { monitor.reset(); });
     EXPECT_EQ(after(machine.host, "ip link del wwan0", 2), "update change ") << "an update runs to its end";
