@@ -123,10 +123,13 @@ DNSProxyPacketTunnelManager::makeFilterEndpoint(const TunnelPreferencesProtocol&
     const auto host = filterHost();
     if (!host) return {serverUrl(), std::nullopt, "no host in " + serverUrl()};
     const auto name = platform::parseIPv4(*host) ? std::nullopt : host;
-    for (const std::string& address : address ? std::vector{*address} : preferences.webContentBlockerFilterApiIps.get())
-        if (platform::parseIPv4(address))
-            return {"https://" + address, name,
-                    "addressing " + address + (name ? " with SNI " + *name : "") + ", supplied by the app"};
+    for (const std::string& address :
+         address ? std::vector{*address} : preferences.webContentBlockerFilterApiIps.get()) {
+        if (!platform::parseIPv4(address)) continue;
+        if (address == host) break; // the URL may name a port, too
+        return {"https://" + address, name,
+                "addressing " + address + (name ? " with SNI " + *name : "") + ", supplied by the app"};
+    }
     if (!name) return {serverUrl(), std::nullopt, *host + " is already an address"};
     return {serverUrl(), std::nullopt,
             "no address supplied by the app, the filter will have to resolve " + *host + " itself"};

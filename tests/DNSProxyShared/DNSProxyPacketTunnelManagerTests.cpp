@@ -54,6 +54,7 @@ TEST(DNSProxyEndpointTest, AnAddressThatWasGivenTakesThePlaceOfTheConfiguredHost
         {"https://filter.example", "192.0.2.9", "https://192.0.2.9", "filter.example"},
         {"https://192.0.2.5", "", "https://192.0.2.5", {}},
         {"https://192.0.2.5", "192.0.2.9", "https://192.0.2.9", {}},
+        {"http://192.0.2.5:8080", "192.0.2.5", "http://192.0.2.5:8080", {}},
     };
     for (const auto& [configured, given, serverUrl, serverName] : cases) {
         platform::Deployment deployment;
