@@ -93,7 +93,7 @@ public:
         listen(clock_.after(warmUpPause));
         int failed = 0;
         for (int size : candidates_) {
-            if (finished_) break;
+            if (best_ > 0) break; // smaller ones tell nothing new
             if (clock_.now() >= deadline_ || !send(size, size - headers)) {
                 ++failed;
                 continue;
@@ -102,7 +102,7 @@ public:
             listen(clock_.after(options_.SendInterval));
         }
         log::Debug("mtuprobe: send done: sent={} send-failed={}", sent_.size(), failed);
-        if (!isDecided()) listen(platform::never);
+        askAgain();
         log::Debug("mtuprobe: finished, best={}", best_);
         return best_;
     }
@@ -116,6 +116,20 @@ private:
                          reinterpret_cast<const sockaddr*>(&destination_), sizeof destination_) >= 0)
                 return true;
         return false;
+    }
+
+    /// Waits for the first answer, and then asks for larger sizes again: they, or their answers, may have got lost by
+    /// chance. The next larger one is the likeliest.
+    void askAgain() {
+        auto next = sent_.end();
+        while (!isDecided() && clock_.now() < deadline_) {
+            if (best_ > 0) {
+                if (next == sent_.end() || *next <= best_) next = sent_.upper_bound(best_);
+                send(*next, *next - headers);
+                ++next;
+            }
+            listen(clock_.after(options_.SendInterval));
+        }
     }
 
     /// Takes answers until `end`, the run's deadline or its decision.

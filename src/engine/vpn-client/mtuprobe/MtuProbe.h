@@ -1,7 +1,7 @@
 #pragma once
 // Finds the largest IPv4 packet that reaches a host unfragmented: ICMP echo requests of falling sizes, sent
-// with the don't-fragment flag, each with its size as sequence number. Blocks its caller for about a second,
-// `Timeout` at the most.
+// with the don't-fragment flag, each with its size as sequence number. What may only have got lost is asked again.
+// Blocks its caller for about a second, `Timeout` at the most.
 
 #include "platform/Clock.h"
 #include "platform/Error.h"

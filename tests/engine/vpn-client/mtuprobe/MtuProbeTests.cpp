@@ -67,21 +67,28 @@ TEST(MtuProbeTest, FindsWhatTheNarrowestLinkOnTheRoadCarries) {
     client.set("net/ipv4/ping_group_range", "0 2147483647"); // the unprivileged kind of socket
     EXPECT_EQ(client.run(probe), 1400);
 
-    // A host that answers with a size that nobody has sent, because the link doesn't carry it.
+    // From here on, the test answers: with the size that `answer` gives for the one that came; 0 is none.
     server.set("net/ipv4/icmp_echo_ignore_all", "1");
-    const platform::Task<> liar("liar", [&](const platform::Context& context) {
-        server.run([&] {
-            const platform::Descriptor socket(::socket(AF_INET, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, IPPROTO_ICMP));
+    const auto answeredWith = [&](const std::function<std::size_t(std::size_t)>& answer) {
+        const auto socket = server.run([] {
+            return platform::Descriptor(::socket(AF_INET, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, IPPROTO_ICMP));
+        });
+        const platform::Task<> answering("answers", [&](const platform::Context& context) {
             platform::Bytes packet(1500);
             while (auto size = platform::receive(socket, packet, context)) {
-                const auto answer = std::span(packet).first(*size).subspan(20);
-                answer[0] = ICMP_ECHOREPLY;
-                platform::put16(&answer[6], 1500);
-                platform::writeChecksum(answer, 2);
+                const auto reply = std::span(packet).first(*size).subspan(20);
+                reply[0] = ICMP_ECHOREPLY;
+                platform::put16(&reply[6], static_cast<std::uint16_t>(answer(*size)));
+                platform::writeChecksum(reply, 2);
                 const auto to = *platform::SocketAddress::from("10.1.0.2", 0);
-                ::sendto(socket.get(), answer.data(), answer.size(), 0, to.data(), to.size());
+                ::sendto(socket.get(), reply.data(), reply.size(), 0, to.data(), to.size());
             }
         });
-    });
-    EXPECT_EQ(client.run(probe), 0);
+        return client.run(probe);
+    };
+    int lost = 0;
+    EXPECT_EQ(answeredWith([&](std::size_t size) { return size > 1390 || (size == 1390 && ++lost < 3) ? 0 : size; }),
+              1390)
+        << "a larger packet vanishes always, one that fits does now and then";
+    EXPECT_EQ(answeredWith([](std::size_t) { return 1500; }), 0) << "nobody has sent one, the link doesn't carry it";
 }
