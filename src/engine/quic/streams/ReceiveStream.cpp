@@ -13,7 +13,6 @@ ReceiveStream::ReadResult ReceiveStream::end(std::size_t count, const platform::
 ReceiveStream::ReadResult ReceiveStream::Read(std::span<std::uint8_t> buffer) {
     if (currentPieceIsLast_ && currentPiece_.empty()) return end(0, ErrEOF);
     if (cancelledLocally_ || isRemoteCancellationEffective()) return end(0, *cancelErr_);
-    if (closeForShutdownErr_) return {0, closeForShutdownErr_};
 
     std::size_t count = 0;
     while (count < buffer.size() && !isRemoteCancellationEffective()) {
@@ -32,6 +31,8 @@ ReceiveStream::ReadResult ReceiveStream::Read(std::span<std::uint8_t> buffer) {
             return end(count, ErrEOF);
         }
     }
+    // What had arrived outlives the connection.
+    if (closeForShutdownErr_ && count == 0) return {0, closeForShutdownErr_};
     if (queuedMaxStreamData_) sender_.onHasStreamControlFrame(streamID_);
     return isRemoteCancellationEffective() ? end(count, *cancelErr_) : ReadResult{count};
 }

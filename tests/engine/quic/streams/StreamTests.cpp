@@ -118,6 +118,25 @@ TEST_F(StreamTest, ReadsInOrderAndThenTheEnd) {
               "FINAL_SIZE_ERROR (local): received offset 5 for stream 0, but final offset was already received at 4");
 }
 
+TEST_F(StreamTest, WhatHadArrivedOutlivesTheConnection) {
+    allow(3);
+    const std::vector<StreamPointer> opened = {open(), open(), open()};
+    for (const StreamPointer& stream : opened)
+        ASSERT_TRUE(streams.HandleStreamFrame({.StreamID = stream->id, .Data = Bytes(6), .Fin = stream->id == 0}, now));
+    ASSERT_TRUE(streams.HandleResetStreamFrame({.StreamID = 8, .ErrorCode = 7, .FinalSize = 6}, now));
+    streams.CloseWithError(IdleTimeoutError);
+    std::vector<std::string> ends;
+    for (const StreamPointer& stream : opened) {
+        Bytes buffer(4);
+        std::size_t total = 0;
+        ReceiveStream::ReadResult read;
+        while (!read.error) total += (read = stream->receive->Read(buffer)).count;
+        ends.push_back(fmt::format("{}, {}", total, read.error->text()));
+    }
+    EXPECT_THAT(ends, ElementsAre("6, EOF", "6, timeout: no recent network activity",
+                                  "0, stream 8 canceled by remote with error code 7"));
+}
+
 TEST_F(StreamTest, CancellationsReachBothSides) {
     allow(2);
     StreamPointer stream = open();
