@@ -28,8 +28,11 @@ std::unique_ptr<platform::http::RoundTripper> newHTTP3Transport(platform::http::
                 return fail(accepted.error());
         return *connection;
     };
+    // The way may carry no larger packets; where it does, they follow.
     return std::make_unique<http3::Transport>(
-        http3::Transport::Settings{.TLSClientConfig = tls, .QUICConfig = quic::Config{}, .Dial = std::move(dial)});
+        http3::Transport::Settings{.TLSClientConfig = tls,
+                                   .QUICConfig = quic::Config{.InitialPacketSize = quic::minMaxUDPPayloadSize},
+                                   .Dial = std::move(dial)});
 }
 
 } // namespace engine::http_client

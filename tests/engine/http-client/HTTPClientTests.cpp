@@ -5,6 +5,7 @@
 #include "engine/http-encoding/Encoding.h"
 #include "peer/BuildAuthority.h"
 #include "peer/Http3Server.h"
+#include "rig/Network.h"
 
 #include <gmock/gmock.h>
 
@@ -35,10 +36,18 @@ protected:
                                              {'x'}, {std::make_shared<RequestOption>("front.example", true)});
     }
 
+    /// In place of an earlier one.
+    void startHTTP3Server() {
+        quic = std::move(*peer::startHttp3Server({"quic", "127.0.0.1", 0, identities, faults, log,
+                                                  [](const auto&) { return peer::respond(200, R"({"a":1})"); }}));
+        client.BaseURL = "https://127.0.0.1:" + std::to_string(ntohs(quic->address().sin_port));
+    }
+
     peer::ServerIdentities identities{peer::buildAuthority(), "vpn.tellun.example"};
     peer::Adjustable<Faults> faults;
     peer::RequestLog log;
     std::unique_ptr<peer::HttpServer> server;
+    std::unique_ptr<peer::QuicServer> quic;
     HTTPClient client;
 };
 
@@ -117,13 +126,7 @@ TEST_F(HTTPClientTest, AcceptsOnlyProperlySignedResponses) {
 }
 
 TEST_F(HTTPClientTest, WorksTheSameOverHTTP3) {
-    std::unique_ptr<peer::QuicServer> quic;
-    const auto start = [&] {
-        quic = std::move(*peer::startHttp3Server({"quic", "127.0.0.1", 0, identities, faults, log,
-                                                  [](const auto&) { return peer::respond(200, R"({"a":1})"); }}));
-        client.BaseURL = "https://127.0.0.1:" + std::to_string(ntohs(quic->address().sin_port));
-    };
-    start();
+    startHTTP3Server();
     client.EnableHTTP3 = true;
     int sockets = 0;
     ASSERT_TRUE(client.Construct());
@@ -146,10 +149,23 @@ TEST_F(HTTPClientTest, WorksTheSameOverHTTP3) {
     EXPECT_EQ(sockets, 1);
 
     faults.set({.certificates = CertificateFault::foreignRoot});
-    start(); // ends the old server, which may only now note the last request
+    startHTTP3Server(); // ends the old one, which may only now note the last request
     log.clear();
     EXPECT_EQ(send().error().text(), "pqs verify: chain verification failed: mldsa signature not valid");
     EXPECT_TRUE(log.all().empty());
+}
+
+TEST_F(HTTPClientTest, HTTP3GetsThroughASmallLink) {
+    RIG_OR_SKIP();
+    const rig::Host host;
+    host.ip("link set lo mtu 1280");
+    host.run([&] {
+        startHTTP3Server();
+        client.EnableHTTP3 = true;
+        ASSERT_TRUE(client.Construct());
+        auto response = send();
+        EXPECT_TRUE(response) << response.error().text();
+    });
 }
 
 TEST_F(HTTPClientTest, EndsWithItsTimeout) {

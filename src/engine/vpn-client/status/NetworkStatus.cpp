@@ -64,7 +64,8 @@ Result<> dialQuic(const std::string& target, const std::string& serverName, cons
     auto socket = platform::listenUdp(throughHook(hook));
     if (!socket) return fail("listen udp", socket.error());
     auto connection =
-        quic::Dial(context, std::move(*socket), *address, {.serverName = serverName, .applicationProtocols = {"h3"}});
+        quic::Dial(context, std::move(*socket), *address, {.serverName = serverName, .applicationProtocols = {"h3"}},
+                   {.InitialPacketSize = quic::minMaxUDPPayloadSize});
     if (!connection) return fail("quic dial", connection.error());
     return {};
 }

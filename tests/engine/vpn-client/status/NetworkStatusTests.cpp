@@ -72,6 +72,7 @@ TEST(NetworkStatusTest, AsksTheServerOnThePortOfItsTransport) {
             return std::make_unique<engine::quic::QuicServer>(std::make_shared<engine::quic::Echo>(),
                                                               engine::quic::QuicServer::Settings{.port = 443});
         });
+        host.ip("link set lo mtu 1280"); // the smallest that is usual
         EXPECT_EQ(reachable(3), true);
         EXPECT_EQ(hooked, 3);
     }
