@@ -1,5 +1,7 @@
 #include "VantoNetworking/AsyncPingerDispatcher.h"
 
+#include "platform/Outcome.h"
+
 #include <algorithm>
 
 namespace kestovane::VantoNetworking {
@@ -48,7 +50,7 @@ void AsyncPingerDispatcher::dispatchNextIfPossible() {
     if (static_cast<std::int64_t>(pingers_.size()) >= maxAmountOfPings_ || queue_.empty()) return;
     pingers_.push_back(std::move(queue_.front()));
     queue_.pop_front();
-    pingers_.back()->start();
+    if (!platform::contained([&] { pingers_.back()->start(); })) pingers_.back()->cancel();
 }
 
 } // namespace kestovane::VantoNetworking

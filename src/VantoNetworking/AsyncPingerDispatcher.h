@@ -16,8 +16,8 @@ public:
     AsyncPingerDispatcher(std::int64_t maxAmountOfPings, ThreadHandlerFactory threadHandlerFactory);
     virtual ~AsyncPingerDispatcher() = default;
 
-    /// Blocks until the series ends. Fails with `PingError::canceled` only: when the context ends first, or when the
-    /// series has not begun within `dispatchDeadline` seconds.
+    /// Blocks until the series ends. Fails with `PingError::canceled` only: when the context ends first, when the
+    /// series has not begun within `dispatchDeadline` seconds, or when the system refuses it a thread.
     virtual platform::Result<PingResult> ping(const Config& with, const platform::Context& context,
                                               std::optional<double> dispatchDeadline = {});
     /// One request a second.

@@ -163,6 +163,16 @@ TEST(AsyncPingerDispatcher, RunsSoManyAtOnceInTheirOrder) {
     EXPECT_EQ(started.take(), 4);
 }
 
+TEST(AsyncPingerDispatcher, ASeriesWithoutAThreadEndsAndFreesItsPlace) {
+    struct Refused : NotingThreadHandler {
+        using NotingThreadHandler::NotingThreadHandler;
+        void execute(std::function<void(RunLoop&)>) override { throw std::runtime_error("no thread left"); }
+    };
+    platform::Channel<int> unused(1);
+    AsyncPingerDispatcher dispatcher(1, [&] { return std::make_shared<Refused>(0, unused); });
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(summary(dispatcher.ping({}, Context())), "canceled");
+}
+
 } // namespace
 
 } // namespace kestovane::VantoNetworking

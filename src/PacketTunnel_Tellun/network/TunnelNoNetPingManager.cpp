@@ -4,6 +4,7 @@
 #include "PacketTunnel_Tellun/LogTunnel.h"
 #include "PacketTunnel_Tellun/network/NoNetCheckRound.h"
 #include "platform/Deployment.h"
+#include "platform/Outcome.h"
 
 namespace kestovane {
 
@@ -92,7 +93,7 @@ struct TunnelNoNetPingManager::State {
         NoNetCheckRound round;
         for (const Target& target : targets) {
             if (context.done()) break;
-            round.add(target.destination, ping(target, context));
+            round.add(target.destination, platform::contained([&] { return ping(target, context); }));
         }
         round.result.timestamp = clock.date().secondsSince1970;
         return round;

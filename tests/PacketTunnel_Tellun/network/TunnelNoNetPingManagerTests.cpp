@@ -124,6 +124,7 @@ TEST_F(TunnelNoNetPingManagerTest, OneAnswerIsEnough) {
 }
 
 TEST_F(TunnelNoNetPingManagerTest, NoAnswerAtAllIsALoss) {
+    using Resolver = std::shared_ptr<DNSResolverProtocol>;
     struct {
         TunnelNoNetPingManager::DNSResolver resolver;
         std::string lastError;
@@ -132,6 +133,8 @@ TEST_F(TunnelNoNetPingManagerTest, NoAnswerAtAllIsALoss) {
         {resolving(Texts{}), "noIPs"},
         {resolving(platform::fail(UDPSessionDNSResolverError::queryTimeout)), "queryTimeout"},
         {{}, "noDNSServer"},
+        {{{{{"10.8.0.2", "53"}}, [](auto&) -> Resolver { throw std::runtime_error("no thread left"); }}},
+         "no thread left"},
     };
     auto silent = std::make_shared<FakeDispatcher>([](auto&) { return std::nullopt; });
     for (const auto& [resolver, lastError] : cases) {

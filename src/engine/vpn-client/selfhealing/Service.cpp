@@ -2,6 +2,7 @@
 
 #include "engine/log/Logger.h"
 #include "engine/vpn-client/status/NetworkStatus.h"
+#include "platform/Outcome.h"
 #include "platform/Ticker.h"
 
 namespace engine::selfhealing {
@@ -22,7 +23,11 @@ Result<std::shared_ptr<Service>> Service::NewSelfhealingInstance(ServiceOptions 
 
 void Service::checkLoop() {
     event::Notify(Code::selfhealingStarted);
-    platform::onEveryTick(context_, std::chrono::seconds(options_.checkInterval), [this] { checkFiveTimes(); });
+    platform::onEveryTick(context_, std::chrono::seconds(options_.checkInterval), [this] {
+        // A machine that is short of threads says nothing about the server: the next tick asks again.
+        if (auto checked = platform::contained([this] { checkFiveTimes(); }); !checked)
+            log::Error("check network: {}", checked.error().text());
+    });
     event::Notify(Code::selfhealingFinished);
 }
 
