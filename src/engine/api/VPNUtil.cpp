@@ -40,7 +40,7 @@ void setEventHook(Hook hook) {
 }
 
 std::function<bool(int)> connCallback(ConnCallback callback) {
-    return [callback](int descriptor) { return callback && callback(descriptor); };
+    return [callback](int descriptor) { return !callback || callback(descriptor); };
 }
 
 vpn_client::Options parseConnectOptions(const ConnectOptions& options) {

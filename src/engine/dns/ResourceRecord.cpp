@@ -171,7 +171,8 @@ void packRecord(const ResourceRecord& record, WireWriter& writer) {
                    [&](const auto& named) { writer.packName(named.Name); },
                },
                record);
-    writer.rewrite(start - 2, static_cast<std::uint16_t>(writer.position() - start));
+    // Where it found no room for a length, the record before it ends here.
+    if (!writer.failure()) writer.rewrite(start - 2, static_cast<std::uint16_t>(writer.position() - start));
 }
 
 } // namespace engine::dns

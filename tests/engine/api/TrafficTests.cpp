@@ -9,7 +9,9 @@ TEST(TrafficTest, ADownloadGoesOnWhenTheClientsAddressChanges) {
     for (const unsigned ports : {1u, 3u}) {
         SCOPED_TRACE(ports);
         Network network(ports);
-        ASSERT_EQ(network.connect(), 1);
+        ConnectOptions options = network.options();
+        if (ports == 1) options.server_conn_cb = nullptr; // nothing is to be done for its sockets
+        ASSERT_EQ(network.connect(options), 1);
         EXPECT_EQ(network.transferBothWays(), "");
 
         const Download download(network);

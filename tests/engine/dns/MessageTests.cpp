@@ -80,7 +80,7 @@ TEST(EngineDNSMessageTest, WhatDoesNotFitIsLeftOut) {
     const ResourceRecordHeader owner("cd", 1, 5);
     message.Answer = {A{owner, Bytes(4)}, TXT{owner, {std::string(256, 'x')}}, A{owner, Bytes(4)}};
     message.Authority = {NS{{"ef", 1, 5}, ""}, NS{{"ef", 1, 5}, ""}};
-    message.Additional = {A{owner, Bytes(4)}, A{owner, Bytes(4)}};
+    message.Additional = {A{owner, Bytes(4, 7)}, A{owner, Bytes(4, 7)}};
     // A record that can't be written ends its section; the next one starts in its place.
     Message read = unpacked(packed(message));
     EXPECT_TRUE(read.Truncated);
@@ -92,11 +92,12 @@ TEST(EngineDNSMessageTest, WhatDoesNotFitIsLeftOut) {
     message.Answer.resize(1);
     const std::size_t whole = packed(message).size() / 2;
     for (auto [missing, truncated, authorities, additionals] :
-         {std::tuple{0, false, 2, 2}, {1, false, 2, 1}, {17, false, 2, 0}, {33, true, 1, 0}}) {
+         {std::tuple{0, false, 2, 2}, {1, false, 2, 1}, {16, false, 2, 1}, {17, false, 2, 0}, {33, true, 1, 0}}) {
         read = unpacked(packed(message, whole - missing));
         EXPECT_EQ(read.Truncated, truncated) << missing;
         EXPECT_EQ(read.Authority.size(), std::size_t(authorities)) << missing;
         EXPECT_EQ(read.Additional.size(), std::size_t(additionals)) << missing;
+        for (const ResourceRecord& kept : read.Additional) EXPECT_EQ(std::get<A>(kept).IPv4, Bytes(4, 7)) << missing;
     }
     EXPECT_EQ(packed(message, 19), "no room to pack message");
     EXPECT_EQ(packed(message, 11), "buffer overflow while packing message header");
