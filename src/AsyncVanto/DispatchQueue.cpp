@@ -15,10 +15,14 @@ namespace {
 template <class Item>
 using Table = Atomic<std::unordered_map<LimitContext, Item, LimitContext::Hash>>;
 
-struct ThrottleItem {
-    platform::Instant end;
+struct ThrottledCall {
     Closure action;
     Closure onThrottle;
+};
+
+struct ThrottleItem {
+    platform::Instant end;
+    std::weak_ptr<ThrottledCall> latest; // held by the queue that it waits on, and gone with that
 };
 
 struct DebounceItem {
@@ -28,8 +32,8 @@ struct DebounceItem {
 };
 
 // The tables are never destroyed: queues may still use them while the process ends.
-Table<std::shared_ptr<ThrottleItem>>& throttleItems() {
-    static auto& items = *new Table<std::shared_ptr<ThrottleItem>>;
+Table<ThrottleItem>& throttleItems() {
+    static auto& items = *new Table<ThrottleItem>;
     return items;
 }
 Table<DebounceItem>& debounceItems() {
@@ -58,8 +62,10 @@ void debounce(Table<DebounceItem>& table, const LimitContext& key, platform::Que
         DebounceItem item{number, queue.after(interval.duration(), std::move(run)), std::move(onDebounce)};
         return std::exchange(items[key], std::move(item));
     });
+    // A released queue has cancelled its work: what the closures refer to may be gone as well.
+    const bool isDropped = superseded.workItem.isCancelled();
     superseded.workItem.cancel();
-    if (superseded.onDebounce) superseded.onDebounce();
+    if (superseded.onDebounce && !isDropped) superseded.onDebounce();
 }
 
 LimitContext keyOf(const std::optional<LimitContext>& context, const platform::Queue& queue) {
@@ -71,26 +77,29 @@ LimitContext keyOf(const std::optional<LimitContext>& context, const platform::Q
 void throttle(platform::Queue& queue, DispatchTimeInterval interval, Closure action,
               std::optional<LimitContext> context, Closure onThrottle) {
     LimitContext key = keyOf(context, queue);
-    std::shared_ptr<ThrottleItem> before, opened;
+    const auto call = std::make_shared<ThrottledCall>(std::move(action), std::move(onThrottle));
+    ThrottledCall superseded;
+    bool isFirst = false; // of a burst: the action runs now
+    platform::Duration delay{};
     throttleItems().modify([&](auto& items) {
-        std::shared_ptr<ThrottleItem>& current = items[key];
-        before = current;
-        bool isOpen = current && current->end > queue.clock().now();
-        if (!isOpen) current = opened = std::make_shared<ThrottleItem>(queue.clock().after(interval.duration()));
-        if (before) { // else it is the first call of a burst: the action runs now
-            current->action.swap(action);
-            current->onThrottle.swap(onThrottle);
-        }
+        const auto now = queue.clock().now();
+        isFirst = !items.contains(key);
+        ThrottleItem& current = items[key];
+        if (isFirst || current.end <= now) current = {queue.clock().after(interval.duration()), {}};
+        if (isFirst) return;
+        if (const auto latest = current.latest.lock()) superseded = std::exchange(*latest, {});
+        current.latest = call;
+        delay = current.end - now;
     });
-    if (opened) {
-        if (!before) queue.async(std::move(action));
-        queue.after(interval.duration(), [opened] {
-            Closure trailing = throttleItems().withValue([&](auto&) { return opened->action; });
-            if (trailing) trailing();
+    if (isFirst) {
+        queue.async(std::move(call->action));
+    } else {
+        queue.after(delay, [call] {
+            Closure trailing = throttleItems().withValue([&](auto&) { return std::exchange(call->action, {}); });
+            if (trailing) trailing(); // else it was superseded
         });
-    } else if (onThrottle) {
-        onThrottle(); // that of the call which this one supersedes
     }
+    if (superseded.onThrottle) superseded.onThrottle();
     debounce(cleanUps(), queue.label(), queue, interval * 10,
              [key] { throttleItems().modify([&](auto& items) { return items.extract(key); }); }, {});
 }

@@ -1,6 +1,6 @@
 #pragma once
 // Limits on how often an action runs on a queue, and running something there for its result. May be called
-// from any thread.
+// from any thread. What waits on a queue is dropped when that is released, without a call of any closure.
 
 #include "AsyncVanto/DispatchTimeInterval.h"
 #include "platform/Queue.h"

@@ -67,6 +67,21 @@ TEST_F(RateLimitTest, DebounceRunsTheLast) {
     EXPECT_EQ(logged(), "A100 b600 C600 d1100 ");
 }
 
+TEST_F(RateLimitTest, AReleasedQueueTakesItsCallsAlong) {
+    auto released = std::make_unique<Queue>("released", clock);
+    throttle(*released, 1s, [] {}, "opened by it");
+    throttle(*released, 1s, note("a"), "opened by it", note("A"));
+    throttle(queue, 1s, [] {}, "joined by it");
+    throttle(*released, 1s, note("b"), "joined by it", note("B"));
+    debounce(*released, 1s, note("c"), "debounced", note("C"));
+    released.reset();
+    throttle(queue, 1s, note("d"), "opened by it");
+    clock.advance(1200ms);
+    debounce(queue, 1s, note("e"), "debounced");
+    clock.advance(1s);
+    EXPECT_EQ(logged(), "d1000 e2200 ");
+}
+
 TEST_F(RateLimitTest, ThrottlerDelaysAndKeepsTheNewest) {
     Context context(clock);
     Throttler<std::string> throttler(1s);
