@@ -55,8 +55,8 @@ public:
     auto next(const platform::Context& context) {
         for (;;) {
             auto element = base_.next(context);
-            platform::Instant now = context.clock().now();
-            if (hasElement(element) && now < nextElement_) continue;
+            if (!hasElement(element)) return element;
+            if (context.clock().now() < nextElement_) continue;
             nextElement_ = context.clock().after(interval_);
             return element;
         }

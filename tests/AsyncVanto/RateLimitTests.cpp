@@ -99,7 +99,9 @@ TEST_F(RateLimitTest, ThrottlerDelaysAndKeepsTheNewest) {
 TEST_F(RateLimitTest, ThrottledSequenceDropsWhatComesTooSoon) {
     AsyncStream<int>::Buffer buffer;
     AsyncStream<int> elements([&](auto own) { return buffer = own; }, clock);
-    Task<> reader("reader", Context(clock), [&, sequence = throttle(elements, 1s)](const Context& context) mutable {
+    auto sequence = throttle(elements, 1s);
+    EXPECT_FALSE(sequence.next(Context(clock).withTimeout(0s))); // which doesn't count as one
+    Task<> reader("reader", Context(clock), [&](const Context& context) {
         while (auto element = sequence.next(context)) note(std::to_string(*element) + "@")();
     });
     for (Duration pause : {0ms, 400ms, 500ms, 200ms, 900ms, 200ms}) {
