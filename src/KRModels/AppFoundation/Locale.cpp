@@ -32,11 +32,13 @@ std::string preferred() {
 }
 
 void setPreferred(const std::string& identifier) {
-    current().modify([&](std::optional<std::string>& locale) {
-        locale = identifier;
-        auto suite = platform::store::Preferences::suite(Constants::mainSecurityApplicationGroupID());
-        if (suite) suite->set(preferredLocaleKey, identifier);
-    });
+    current().setValue(identifier);
+    auto suite = platform::store::Preferences::suite(Constants::mainSecurityApplicationGroupID());
+    if (!suite) return;
+    // Without a lock: who observes the key may ask for the locale. Of several that are set, the last is stored last.
+    std::string stored, latest = identifier;
+    do suite->set(preferredLocaleKey, stored = latest);
+    while ((latest = preferred()) != stored);
 }
 
 std::string currentPreferred() { return std::string(LocalizationsBundle::shared().localization(preferredLanguages())); }

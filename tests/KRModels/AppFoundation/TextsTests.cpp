@@ -1,12 +1,16 @@
 // What the models say in the user's language.
 
+#include "KRModels/AppFoundation/Constants.h"
 #include "KRModels/AppFoundation/DynamicIPRange.h"
 #include "KRModels/AppFoundation/Locale.h"
 #include "KRModels/AppFoundation/NetworkProfile.h"
 #include "KRModels/AppFoundation/PushNotificationCategory.h"
 #include "KRModels/AppFoundation/SysExType.h"
 #include "KRModels/connection/SettingsVPNProtocolConfiguration.h"
+#include "Localizations/PreferredLanguages.h"
 #include "platform/Machine.h"
+#include "platform/Task.h"
+#include "platform/store/Preferences.h"
 
 #include <gtest/gtest.h>
 #include <set>
@@ -82,4 +86,15 @@ TEST(LocaleTest, TheUsersChoiceThenTheSystems) {
     EXPECT_TRUE(Locale::isRTLCharacterDirection("ar"));
     EXPECT_EQ(Locale::actualCurrencyCode("de_DE"), "EUR");
     EXPECT_FALSE(Locale::actualCurrencyCode("de"));
+}
+
+TEST(LocaleTest, WhoObservesTheChoiceMayAskForIt) {
+    platform::Task<std::string> asks;
+    auto preferences = platform::store::Preferences::suite(Constants::mainSecurityApplicationGroupID());
+    auto observer = preferences->observe(preferredLocaleKey, [&](const auto&) {
+        asks = {"asks", [](const platform::Context&) { return Locale::preferred(); }};
+        EXPECT_EQ(asks.wait(platform::Context().withTimeout(std::chrono::seconds(10))).value_or("nothing"), "fr");
+    });
+    Locale::setPreferred("fr");
+    EXPECT_TRUE(asks);
 }
