@@ -51,16 +51,19 @@ std::any Container::find(const Key& key, const std::any& argument) {
 void Container::stop(const std::type_info& type) { stopProcess("DI: cannot resolve " + platform::typeName(type)); }
 
 void DI::initialize(const std::vector<std::shared_ptr<Assembly>>& assemblies) {
+    std::unique_ptr<Container> former; // released without the lock: its services may wait for threads that resolve
     std::lock_guard guard(state().mutex);
     auto container = std::make_unique<Container>();
     for (const auto& assembly : assemblies) assembly->assemble(*container);
     for (const auto& assembly : assemblies) assembly->loaded(*container);
-    state().container = std::move(container);
+    former = std::exchange(state().container, std::move(container));
 }
 
 void DI::applyAssembly(Assembly& assembly) {
+    Container former; // keeps what the assembly replaces, for the same reason
     std::lock_guard guard(state().mutex);
     if (!state().container) return;
+    former = *state().container;
     assembly.assemble(*state().container);
     assembly.loaded(*state().container);
 }

@@ -1,5 +1,7 @@
 #include "VantoDI/DI.h"
 
+#include "platform/Task.h"
+
 #include <gtest/gtest.h>
 
 using namespace kestovane;
@@ -54,6 +56,30 @@ TEST(DITest, FindsServicesByEveryTypeTheyAreRegisteredFor) {
     EXPECT_EQ((DI::resolveWith<Text>(8)->value), "7");
     EXPECT_EQ(DI::resolveSafely<Missing>(), nullptr);
     EXPECT_DEATH(DI::resolve<Missing>(), "DI: cannot resolve .*Missing");
+}
+
+TEST(DITest, AFormerServiceMayWaitForAThreadThatResolves) {
+    static platform::Task<std::shared_ptr<Text>> thread;
+    static int released = 0;
+    struct Waiting {
+        ~Waiting() {
+            thread = {"resolves", [](const platform::Context&) { return DI::resolve<Text>(); }};
+            released += thread.wait(platform::Context().withTimeout(std::chrono::seconds(10))).has_value();
+        }
+    };
+    struct WaitingAssembly : TestAssembly {
+        void assemble(Container& container) override {
+            TestAssembly::assemble(container);
+            container.add<Waiting>(Lifetime::container, [](Container&) { return std::make_shared<Waiting>(); });
+        }
+    } assembly;
+    DI::initialize({std::make_shared<WaitingAssembly>()});
+    DI::resolve<Waiting>();
+    DI::applyAssembly(assembly);
+    EXPECT_EQ(released, 1);
+    DI::resolve<Waiting>();
+    DI::initialize({std::make_shared<TestAssembly>()});
+    EXPECT_EQ(released, 2);
 }
 
 TEST(DITest, SharesAsLongAsItsLifetimeSays) {
