@@ -33,9 +33,9 @@ std::vector<Rule> makeRules() {
         rules.emplace_back(key + R"re(\\"\s*:\s*\\".*\\")re", key + R"(\\":\\"[REDACTED]\\")");
         rules.emplace_back("\"" + key + R"re("\s*:\s*".*")re", "\"" + key + R"(":"[REDACTED]")");
     }
-    // Tokens, also under keys that end in the word. Other members of the line stay readable.
+    // Also under keys that end in the word, such as "oldPassword". Other members of the line stay readable.
     const std::string quoted = R"re("[^"\\]*(?:\\.[^"\\]*)*")re";
-    rules.emplace_back(R"re((token)"\s*:\s*)re" + quoted, R"($1":"[REDACTED]")");
+    rules.emplace_back(R"re((password|email|username|token)"\s*:\s*)re" + quoted, R"($1":"[REDACTED]")");
     rules.emplace_back(R"re((token)\s*:\s*)re" + quoted, R"($1: "[REDACTED]")");
     // All other forms: behind "=", escaped, cut off, without quotes, or a whole object.
     rules.emplace_back(R"re((token\\*"?\s*[:=]\s*)(?!"\[REDACTED\]"))re"

@@ -12,6 +12,8 @@ TEST(RedactionTest, TakesSecretsOut) {
         {R"({"password" : "hunter2"})", R"({"password":"[REDACTED]"})"},
         {R"({"email":"a@b.example","id":5})", R"({"email":"[REDACTED]":5})"},
         {R"({\"username\":\"bob\"})", R"({\"username\":\"[REDACTED]\"})"},
+        {R"({"oldPassword":"a\"b","userEmail" : "c","id":5})",
+         R"({"oldPassword":"[REDACTED]","userEmail":"[REDACTED]","id":5})"},
         {R"({"token":"aa.bb.cc","id":5})", R"({"token":"[REDACTED]","id":5})"},
         {R"({ "renewToken" : "plain \"x\" text", "id":5})", R"({ "renewToken":"[REDACTED]", "id":5})"},
         {R"(token: "aa.bb.cc")", R"(token: "[REDACTED]")"},
