@@ -65,15 +65,22 @@ bool RollingFile::State::isUsable() const {
 
 namespace {
 constexpr int openFlags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NOFOLLOW;
+
+/// None when a log has the file in use, whatever its process, or when it is gone.
+platform::Descriptor openUnused(const fs::path& path) {
+    platform::Descriptor file(::open(path.c_str(), openFlags));
+    if (file && ::flock(file.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) file.reset();
+    return file;
 }
+} // namespace
 
 bool RollingFile::State::reopenNewest() {
-    std::vector<fs::path> existing = sortedFiles();
-    if (existing.empty()) return false;
-    path = existing.front();
-    begun = *findLogDate(path.filename().native(), policy.dateFormat);
-    file = platform::Descriptor(::open(path.c_str(), openFlags));
-    if (file && ::flock(file.get(), LOCK_EX | LOCK_NB) == 0 && isUsable()) return true;
+    for (fs::path& existing : sortedFiles()) {
+        file = openUnused(existing);
+        path = std::move(existing);
+        begun = *findLogDate(path.filename().native(), policy.dateFormat);
+        if (file && isUsable()) return true;
+    }
     file.reset();
     return false;
 }
@@ -96,10 +103,11 @@ bool RollingFile::State::openNew() {
 }
 
 void RollingFile::State::removeOldFiles() const {
-    std::vector<fs::path> others = sortedFiles();
-    std::erase(others, path);
+    std::size_t kept = 1; // ours
     std::error_code ignored;
-    for (std::size_t i = policy.maximumNumberOfLogFiles - 1; i < others.size(); ++i) fs::remove(others[i], ignored);
+    for (const fs::path& existing : sortedFiles())
+        if (const auto unused = openUnused(existing); unused && ++kept > policy.maximumNumberOfLogFiles)
+            fs::remove(existing, ignored);
 }
 
 // MARK: listing

@@ -22,11 +22,11 @@ struct LogFilePolicy {
     std::string postfix = ".log";
     std::chrono::seconds rollingFrequency{86'400};
     std::uintmax_t maximumFileSize = 10'485'760;
-    std::size_t maximumNumberOfLogFiles = 3;
+    std::size_t maximumNumberOfLogFiles = 3; // and those that other processes write
 };
 
 /// Any thread may call. A file is only made when there is a line to write. After a restart, lines go on in
-/// the newest file unless it is old or full, or another process writes it. What can't be written is dropped.
+/// the newest file that is neither old nor full, and that no other process writes. What can't be written is dropped.
 class RollingFile {
 public:
     explicit RollingFile(LogFilePolicy, platform::Clock& clock = platform::Clock::system());

@@ -8,7 +8,11 @@
 
 using namespace kestovane;
 using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::Each;
 using testing::ElementsAre;
+using testing::EndsWith;
+using testing::SizeIs;
 
 class RollingFileTest : public LogFixture {
 protected:
@@ -53,6 +57,19 @@ TEST_F(RollingFileTest, BeginsANewFileWhenItsOwnIsGoneOrAnothersIsInUse) {
     std::filesystem::remove(*log.currentFile());
     log.write("3", false);
     EXPECT_EQ(contentOf(*log.currentFile()), "3\n");
+}
+
+TEST_F(RollingFileTest, RemovesNoFileThatAnotherProgramWrites) {
+    std::vector<RollingFile> programs;
+    for (int i = 0; i < 5; ++i) programs.push_back(open());
+    const auto writeAll = [&](const std::string& line) {
+        for (RollingFile& program : programs) program.write(line, false);
+    };
+    writeAll("1");
+    writeAll("2");
+    EXPECT_THAT(contents(programs[0]), AllOf(SizeIs(5), Each(EndsWith(": 1\n2\n"))));
+    writeAll("3"); // in new files, as these are full now: two of them stay
+    EXPECT_THAT(contents(programs[0]), SizeIs(5 + 2));
 }
 
 TEST_F(RollingFileTest, AHungDiskHoldsNobodyUpForLong) {
