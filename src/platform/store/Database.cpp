@@ -181,12 +181,21 @@ Result<> Database::transaction(const std::function<Result<>()>& body) {
 
 void Database::eraseOldContent() {
     run("PRAGMA secure_delete = ON");
-    // Called after each change. Where another process reads for too long, the next change empties the log.
+    // Called after each change, which is stored by then: it must not wait long for processes that read, nor in one go,
+    // as nobody could write meanwhile.
     const auto emptyLog = [](void*, sqlite3* connection, const char* database, int) {
-        sqlite3_wal_checkpoint_v2(connection, database, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+        sqlite3_busy_timeout(connection, 0);
+        for (int tries = 0; tries < 20; ++tries) {
+            if (sqlite3_wal_checkpoint_v2(connection, database, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr) !=
+                SQLITE_BUSY)
+                break;
+            sqlite3_sleep(10);
+        }
+        sqlite3_busy_timeout(connection, waitForOthers.count());
         return SQLITE_OK;
     };
     sqlite3_wal_hook(connection_, emptyLog, nullptr);
+    emptyLog(nullptr, connection_, nullptr, 0); // of what an earlier program had to leave
 }
 
 } // namespace platform::store

@@ -63,7 +63,8 @@ public:
     Result<> transaction(const std::function<Result<>()>& body);
 
     /// For secrets: from now on, what this connection replaces or removes leaves the files with the same change. The
-    /// log would keep it otherwise, also after the program's end.
+    /// log would keep it otherwise, also after the program's end. Where another process reads for longer than a moment,
+    /// the next change does it, or the next connection that calls this.
     void eraseOldContent();
 
 private:

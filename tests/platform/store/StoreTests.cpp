@@ -191,6 +191,25 @@ TEST(KeychainTest, NothingStaysOfWhatWasReplacedOrRemoved) {
     EXPECT_FALSE(isOnDisk(second));
 }
 
+TEST(KeychainTest, WhoeverReadsForLongHoldsNoWriteUp) {
+    TemporaryFolder folder;
+    auto keychain = Keychain::open(folder.path());
+    ASSERT_TRUE(keychain->save("service", "", "alice", {1}));
+    std::string sealed;
+    {
+        auto reader = *Database::open(folder.path() / "keychain.db", "");
+        auto reading = *reader->prepare("SELECT value FROM items");
+        ASSERT_TRUE(*reading.next());
+        sealed = reading.row().text(0);
+        const auto begun = std::chrono::steady_clock::now();
+        EXPECT_TRUE(keychain->save("service", "", "alice", {2}));
+        EXPECT_EQ(Keychain::open(folder.path())->find({.account = "alice"})->front().value, Bytes{2});
+        EXPECT_LT(std::chrono::steady_clock::now() - begun, 5s);
+    }
+    auto next = Keychain::open(folder.path()); // takes away what the reader still needed
+    EXPECT_EQ(inAnotherProcess([&] { return contentOf(folder.path()).contains(sealed); }), 0);
+}
+
 TEST(KeychainTest, ALostKeyLosesTheOldSecretsOnly) {
     TemporaryFolder folder;
     ASSERT_TRUE(Keychain::open(folder.path())->save("service", "", "alice", {1, 2, 3}));
