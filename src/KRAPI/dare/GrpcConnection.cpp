@@ -58,13 +58,15 @@ void GrpcConnection::run(const Context& context) {
     platform::Duration pause = firstPause;
     while (!context.done()) {
         moveTo(ConnectivityState::connecting);
-        const platform::Instant nextDial = context.clock().after(firstPause);
         if (connect(context)) {
             failures = 0;
             pause = firstPause;
+            const platform::Instant nextDial = context.clock().after(firstPause);
             waitForLoss(context);
-            moveTo(ConnectivityState::idle);
-            context.clock().sleepUntil(nextDial, context.token()); // a service may accept only to hang up
+            // A service may accept only to hang up: calls need not wait for it to do so again.
+            const bool hungUp = context.clock().now() < nextDial;
+            moveTo(hungUp ? ConnectivityState::transientFailure : ConnectivityState::idle);
+            context.clock().sleepUntil(nextDial, context.token());
             continue;
         }
         if (context.done()) break;
@@ -130,10 +132,10 @@ Result<std::shared_ptr<grpc::Channel>> GrpcConnection::channel(const Context& co
     });
     std::unique_lock lock(mutex_);
     context.clock().waitUntil(lock, changed_, context.deadline(), [&] {
-        return context.token().stop_requested() ||
-               (state_ != ConnectivityState::idle && state_ != ConnectivityState::connecting);
+        return context.token().stop_requested() || channel_ || state_ == ConnectivityState::transientFailure ||
+               state_ == ConnectivityState::shutdown;
     });
-    if (state_ == ConnectivityState::ready && channel_) return channel_;
+    if (channel_) return channel_;
     lock.unlock();
     if (auto ended = context.error()) return fail(*ended);
     return fail("unavailable (14): not connected");

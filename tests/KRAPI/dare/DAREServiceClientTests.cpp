@@ -93,17 +93,24 @@ TEST(DAREServiceClientTest, ReroutesAndSurvivesTheServersRestart) {
     EXPECT_TRUE(waiting.wait().error().is(DareServiceError::connectionUnavailable));
 }
 
-TEST(DAREServiceClientTest, LeavesASecondBetweenDialsOfAServiceThatHangsUp) {
+TEST(DAREServiceClientTest, AServiceThatHangsUpFailsCallsAtOnceAndIsDialledOnceASecond) {
     const platform::Descriptor listener(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     ASSERT_EQ(::listen(listener.get(), 1), 0); // on a free port
     sockaddr_in address{};
     socklen_t size = sizeof address;
     ::getsockname(listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    std::atomic<int> dials = 0;
+    std::jthread service([&] {
+        for (int dial; (dial = ::accept(listener.get(), nullptr, nullptr)) >= 0; ::close(dial)) ++dials;
+    });
     DAREServiceClient client("127.0.0.1", ntohs(address.sin_port));
     const auto start = std::chrono::steady_clock::now();
     client.connect();
-    for (int dial = 0; dial < 2; ++dial) ::close(::accept(listener.get(), nullptr, nullptr));
+    for (int call = 0; call < 6; ++call) EXPECT_FALSE(client.getSDNStatus().wait());
+    EXPECT_LT(dials, 4); // no call waits for another one
+    while (dials < 2) std::this_thread::yield();
     EXPECT_GE(std::chrono::steady_clock::now() - start, 1s);
+    ::shutdown(listener.get(), SHUT_RDWR);
 }
 
 TEST(DAREServiceClientTest, StaysOnItsInterface) {
