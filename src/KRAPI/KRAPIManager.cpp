@@ -33,7 +33,8 @@ KRAPIManager::KRAPIManager(const KRAPIManagerSettings& settings)
                         if (isReachable()) return {};
                         return fail(Error::with(KRAPIError{KRAPIError::Kind::notConnected}, "no network"));
                     },
-                }}) {}
+                },
+                .timeout = platform::Duration::max()}) {} // each endpoint has its own
 
 Result<platform::Bytes> KRAPIManager::exchange(const Endpointable& endpoint, const platform::Context& context) const {
     apiLogger().info(endpoint);

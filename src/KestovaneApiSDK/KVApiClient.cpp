@@ -65,8 +65,7 @@ std::shared_ptr<KVApiClient> KVApiClientFactory::createKVApiClient(
         if (retry) retriers.push_back(retry);
     }
     return std::make_shared<KVApiClient>(
-        http::Session({std::move(transport), http::defaultHeaders(preferredLanguages()), adapters, retriers,
-                       std::chrono::minutes(1)}),
+        http::Session({std::move(transport), http::defaultHeaders(preferredLanguages()), adapters, retriers}),
         std::move(logger));
 }
 

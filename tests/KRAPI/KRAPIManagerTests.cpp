@@ -108,6 +108,20 @@ TEST_F(KRAPIManagerTest, CancelledRequestsReturnAtOnce) {
     }
 }
 
+TEST_F(KRAPIManagerTest, AReportHasTheTimeThatALargeOneNeeds) {
+    struct Network final : http::RoundTripper {
+        platform::Instant deadline;
+        Result<http::Response> roundTrip(const http::Request& request) override {
+            deadline = request.context.deadline();
+            return http::Response{.status = 200};
+        }
+    };
+    const auto network = std::make_shared<Network>();
+    settings.transport = network;
+    (void)KRAPIManager(settings).send(Endpoint::Proposal::Diagnostics::sendDiagnostics({}));
+    EXPECT_GT(network->deadline, platform::Clock::system().after(5min));
+}
+
 TEST_F(KRAPIManagerTest, ARedirectToAnotherHostCarriesNoToken) {
     const peer::Adjustable<peer::Faults> none;
     const auto other = start(none);

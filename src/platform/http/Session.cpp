@@ -153,11 +153,14 @@ bool Session::State::redirect(Request& request, const Response& response) const 
 Promise<Response> Session::start(Request request) const {
     const Promise<Response> promise(request.context.clock());
     request.context = state_->contextFor(request.context);
-    runInBackground("HTTP session", AtExit::abandon, [=, state = state_](const Context& process) {
-        Request last = request;
-        last.context = request.context.withStop(process.token());
-        promise.settle(state->send(last));
+    const Result<> started = contained([&] {
+        runInBackground("HTTP session", AtExit::abandon, [=, state = state_](const Context& process) {
+            Request last = request;
+            last.context = request.context.withStop(process.token());
+            promise.settle(state->send(last));
+        });
     });
+    if (!started) promise.reject(failed(Kind::taskFailed, started.error()));
     return promise;
 }
 

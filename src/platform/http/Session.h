@@ -40,7 +40,7 @@ struct SessionSettings {
     /// Run in their order at every attempt, each on the result of the one before.
     std::vector<Adapter> adapters;
     std::vector<Retrier> retriers; // the first answer counts
-    Duration timeout = Duration::max(); // of each attempt; the request's context limits all of them
+    Duration timeout = std::chrono::minutes(1); // of each attempt; the request's context limits all of them
 };
 
 /// Safe from any thread.

@@ -124,6 +124,7 @@ TEST(SessionTest, EveryAttemptIsAdaptedAnewUntilNobodyWantsAnother) {
     EXPECT_EQ(transport->requests.size(), 3u);
     EXPECT_EQ(transport->requests.back().headers.get("A"), "3!");
     EXPECT_EQ(transport->requests.back().headers.get("B"), "default");
+    EXPECT_LE(transport->requests.back().context.deadline(), Clock::system().after(std::chrono::minutes(1)));
 
     settings.transport = transport = std::make_shared<Scripted>(std::vector<Result<Response>>{fail("always")});
     EXPECT_EQ(Session(settings).send(request("GET", false)).error().text(), "always");
@@ -153,4 +154,18 @@ TEST(SessionTest, ASilentHostLeavesTimeForAnother) {
         .timeout = std::chrono::milliseconds(1),
     });
     EXPECT_EQ(session.send(request("GET", false))->status, 200);
+}
+
+TEST(SessionTest, AThreadThatTheSystemRefusesIsAFailureLikeOthers) {
+    pthread_attr_t usual, endless;
+    ASSERT_EQ(::pthread_getattr_default_np(&usual), 0);
+    ASSERT_EQ(::pthread_getattr_default_np(&endless), 0);
+    ::pthread_attr_setstacksize(&endless, std::size_t(1) << 47); // more than a process can have
+    ASSERT_EQ(::pthread_setattr_default_np(&endless), 0);
+    const auto transport = std::make_shared<Scripted>(std::vector<Result<Response>>{Response{.status = 200}});
+    Promise<Response> response;
+    EXPECT_NO_THROW(response = Session({.transport = transport}).start(request("GET", false)));
+    ::pthread_setattr_default_np(&usual);
+    ASSERT_TRUE(response.isSettled());
+    EXPECT_EQ(response.wait().error().as<ClientError>()->kind, Kind::taskFailed);
 }
