@@ -5,11 +5,10 @@
 #include "KRModels/AppFoundation/KVTokensCryptKey.h"
 #include "KRSecurity/ClientIdentityFile.h"
 #include "platform/Descriptor.h"
-#include "platform/Outcome.h"
+#include "platform/FileContent.h"
 #include "platform/store/Keychain.h"
 
 #include <fcntl.h>
-#include <fstream>
 
 namespace kestovane {
 
@@ -26,12 +25,6 @@ platform::Error PrivateKeychainError::secPKCS12ImportError(std::int64_t status) 
 }
 
 namespace {
-
-Result<Bytes> contentOf(const std::filesystem::path& file) {
-    std::ifstream stream(file, std::ios::binary);
-    if (!stream) return fail(platform::lastPosixError("read " + file.string()));
-    return platform::contained([&] { return Bytes{std::istreambuf_iterator<char>(stream), {}}; });
-}
 
 /// Replaces the file at once or not at all.
 Result<> store(const Bytes& content, const std::filesystem::path& file) {
@@ -78,7 +71,7 @@ void PrivateKeychain::unlock() {
     std::error_code error;
     if (unlocked_ || !std::filesystem::exists(path_, error)) return;
     auto passphrase = CryptKeys::mTLSPassphrase();
-    auto content = contentOf(path_);
+    auto content = platform::contentOf(path_);
     auto file = !passphrase ? fail(passphrase.error())
                 : !content  ? fail(content.error())
                             : ClientIdentityFile::read(*content, *passphrase);
@@ -103,7 +96,7 @@ Result<ClientIdentity> PrivateKeychain::importIdentity(const std::string& pkcs12
         const std::filesystem::path source = fromBundle.resources / (pkcs12Named + ".p12");
         if (std::error_code error; !std::filesystem::exists(source, error))
             return fail(PrivateKeychainError::pkcs12NotFound);
-        auto content = contentOf(source);
+        auto content = platform::contentOf(source);
         if (!content) return fail(content.error());
         auto imported = ClientIdentityFile::read(*content, password);
         if (!imported) {

@@ -41,8 +41,8 @@ void TellunReconnectionHandler::reconnect(const Parameters& with, unsigned reque
     options.linkMTU = measured.value_or(options.linkMTU);
     logTunnel("Reconnect link_mtu: {} ({})", options.linkMTU, measured ? "probed before reconnect" : "session");
 
-    settleLinkMTU_ = [this, measured, inForce = options.linkMTU, serverIP = with.serverIP,
-                      hadToMeasure = with.reprobeLinkMTU] {
+    whenHelped_ = [this, measured, inForce = options.linkMTU, serverIP = with.serverIP,
+                   hadToMeasure = with.reprobeLinkMTU] {
         if (hadToMeasure) {
             resetLinkMTUCandidate("network changed");
             if (measured) tellDelegate([&](auto& manager) { manager.linkMTUDidChange(*measured); });
@@ -88,7 +88,7 @@ void TellunReconnectionHandler::finish(std::optional<ControlTransportPreference>
     if (request == latest_) finished_ = request;
     tellDelegate(
         [&](auto& manager) { hasHelped ? manager.reconnectDidSucceed(*usedTransport) : manager.reconnectDidFail(); });
-    if (hasHelped) settleLinkMTU_();
+    if (hasHelped) whenHelped_();
 }
 
 void TellunReconnectionHandler::resetLinkMTUCandidate(const std::string& reason) {

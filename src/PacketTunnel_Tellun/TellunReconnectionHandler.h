@@ -69,7 +69,7 @@ private:
     std::atomic<unsigned> latest_ = 0, finished_ = 0; // requests
     std::mutex mutex_; // of the next one
     std::shared_ptr<TellunLinkMTUReprober> linkMTUReprober_;
-    platform::Closure settleLinkMTU_; // once the reconnect under way has helped; touched on the next queue alone
+    platform::Closure whenHelped_; // of the reconnect under way; touched on the next queue alone
     platform::Queue workQueue_; // last: its thread ends first
 };
 

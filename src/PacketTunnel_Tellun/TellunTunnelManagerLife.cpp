@@ -35,7 +35,7 @@ void TellunTunnelManager::applyNetworkSettings(const platform::tunnel::NetworkSe
 void TellunTunnelManager::sessionDidOpen() {
     if (!std::exchange(isConnectionRecorded_, true)) {
         s_.vpnSessionInfoManager->vpnConnected(activationAttemptId_);
-        if (const auto remaining = s_.tunnelPauseVpnManager->takeStoredPause(); remaining.value_or(0) > 0) {
+        if (const auto remaining = s_.tunnelPauseVpnManager->takeStoredPause()) {
             logTunnel("Resuming paused state with {}s remaining", *remaining);
             return pauseVPN(*remaining);
         }

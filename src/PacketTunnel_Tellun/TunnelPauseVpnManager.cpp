@@ -43,7 +43,8 @@ std::optional<std::uint64_t> TunnelPauseVpnManager::takeStoredPause() {
         logTunnelWarning("The stored pause can't be ended, and may have been before");
         return std::nullopt;
     }
-    if (*remaining > 0) storedEnd_ = tunnelPreferences_.pauseVpnEndDateTimeInterval.get();
+    if (*remaining == 0) return std::nullopt;
+    storedEnd_ = tunnelPreferences_.pauseVpnEndDateTimeInterval.get();
     return remaining;
 }
 

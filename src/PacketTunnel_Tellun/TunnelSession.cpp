@@ -66,8 +66,7 @@ void TunnelSession::open(const TunnelFileDescriptorInfo& tunnel, Completion comp
             if (!connected) return completion(fail(providerError(3, "Failed to connect", connected.error().text())));
             // Asked for on the queue that pauses run on: a pause can't come between the question and the request.
             if (epoch_ != begun) return completion(fail(platform::ErrCanceled));
-            useLinkMTU(linkMTU, context.knownLinkMTU() ? context.measuredServer
-                                                       : context.vpnOptions.dynamicOptions.serverAddress);
+            useLinkMTU(linkMTU, context.measuredServer);
             record_->setUsedTellunControlTransport(connected->usedTransport);
             // The engine may have found another server meanwhile.
             const auto& server = context_->vpnOptions.dynamicOptions.serverAddress;
@@ -114,7 +113,7 @@ void TunnelSession::findServer(TellunConnectionContext& context) {
               coding::caseName(isIPAddressLiteral(context.server) ? Source::app : Source::tunnel));
 }
 
-std::int32_t TunnelSession::settleLinkMTU(const TellunConnectionContext& context) {
+std::int32_t TunnelSession::settleLinkMTU(TellunConnectionContext& context) {
     const auto cached = context.knownLinkMTU();
     const auto& server = context.vpnOptions.dynamicOptions.serverAddress;
     std::optional<std::int32_t> known;
@@ -124,6 +123,7 @@ std::int32_t TunnelSession::settleLinkMTU(const TellunConnectionContext& context
     } else {
         if (cached)
             logTunnelWarning("Ignoring cached link MTU {} below minimum {}, probing again", *cached, smallestLinkMTU);
+        context.measuredServer = server;
         if (server)
             known = client_->discoverLinkMTU(*server);
         else

@@ -59,7 +59,7 @@ public:
 private:
     /// Where this attempt goes, in place of where the last one went.
     void findServer(TellunConnectionContext& context);
-    std::int32_t settleLinkMTU(const TellunConnectionContext& context);
+    std::int32_t settleLinkMTU(TellunConnectionContext& context);
     platform::Result<TellunVPNClient::ConnectResult> connect(std::int32_t tunFd,
                                                              const TellunVPNClient::Options& options);
     bool disconnect();

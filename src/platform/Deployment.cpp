@@ -2,10 +2,9 @@
 
 #include "platform/Bundle.h"
 #include "platform/Dial.h"
-#include "platform/Outcome.h"
+#include "platform/FileContent.h"
 
 #include <algorithm>
-#include <fstream>
 #include <iostream>
 #include <iterator>
 #include <mutex>
@@ -137,11 +136,9 @@ Result<Deployment> Deployment::parse(std::string_view text) {
 }
 
 Result<Deployment> Deployment::load(const std::filesystem::path& file) {
-    std::ifstream stream(file);
-    if (!stream) return fail(lastPosixError("read " + file.string()));
-    const auto text = contained([&] { return std::string{std::istreambuf_iterator(stream), {}}; });
-    if (!text) return fail("read " + file.string(), text.error());
-    Result<Deployment> deployment = parse(*text);
+    const auto content = contentOf(file);
+    if (!content) return fail(content.error());
+    Result<Deployment> deployment = parse(textOf(*content));
     if (!deployment) return fail(file.string(), deployment.error());
     return deployment;
 }

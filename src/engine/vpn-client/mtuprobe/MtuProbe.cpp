@@ -132,13 +132,11 @@ private:
         }
     }
 
-    /// Takes answers until `end`, the run's deadline or its decision.
+    /// Takes answers until `end`, or the run's deadline, which may come nearer meanwhile.
     void listen(Instant end) {
-        while (!finished_) {
-            Instant next = std::min(end, deadline_);
-            if (clock_.now() >= next) return;
+        while (clock_.now() < std::min(end, deadline_)) {
             pollfd ready{socket_.get(), POLLIN, 0};
-            if (::poll(&ready, 1, clock_.pollTimeout(next)) > 0) receive();
+            if (::poll(&ready, 1, clock_.pollTimeout(std::min(end, deadline_))) > 0) receive();
         }
     }
 
@@ -158,7 +156,6 @@ private:
         if (best_ == 0) deadline_ = std::min(deadline_, clock_.after(options_.TimeoutAfterFirstReply));
         log::Debug("mtuprobe: reply: mtu={}", *size);
         best_ = *size;
-        finished_ = isDecided();
     }
 
     /// True when no larger answer can come any more: larger ones are sent first.
@@ -173,7 +170,6 @@ private:
     RunId runId_{};
     std::set<int> sent_;
     int best_ = 0; // the largest size that was answered
-    bool finished_ = false;
 };
 
 void applyDefaults(Options& options) {
